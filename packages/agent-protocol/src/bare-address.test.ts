@@ -12,13 +12,13 @@ test.each([
   ['http://localhost:5173/”라고', 'http://localhost:5173/'],
   ['http://localhost:5173/).', 'http://localhost:5173/'],
   ['https://a.example/?q=고양이&n=1', 'https://a.example/?q=고양이&n=1'],
-])('finds where an address in a text ends: %s', (text, address) => {
+])('finds the end of the URL in %s', (text, address) => {
   expect(trimBareAddress(text)).toBe(address);
 });
 
-test('finds the end of a long row of dots at once', () => {
+test('handles a long row of dots without delay', () => {
   const address = `http://localhost:5173/${'.'.repeat(100_000)}x`;
-  const start = process.cpuUsage(); // a busy machine takes longer for the same work
+  const start = process.cpuUsage(); // CPU time, because elapsed time also grows when the machine is busy
   expect(trimBareAddress(`${address}...`)).toBe(address);
   expect(process.cpuUsage(start).user).toBeLessThan(1_000_000);
 });

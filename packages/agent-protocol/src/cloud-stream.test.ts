@@ -18,6 +18,6 @@ it.each([
   [false, [{ type: 'heartbeat' }]],
   [false, 'heartbeat'],
   [false, null],
-])('%s for %j', (valid, value) => {
+])('returns %s for the event %j', (valid, value) => {
   expect(isCloudV2StreamEvent(value)).toBe(valid);
 });

@@ -1,6 +1,6 @@
 export const CLOUD_V2_PROTOCOL_VERSION = '2';
 export const CLOUD_V2_PROTOCOL_HEADER = 'Zolt-Protocol-Version';
-/** Names the person who drives a turn when that is not the owner of the request's bearer token. */
+/** Sign-in token of the person who started the turn, if the request's bearer token belongs to somebody else. */
 export const ON_BEHALF_OF_HEADER = 'Zolt-On-Behalf-Of';
 export const CLOUD_V2_STREAM_PATH = '/v2/agent/stream';
 

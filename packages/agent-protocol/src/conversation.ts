@@ -1,31 +1,34 @@
 import { isOneOf } from './records';
 import type { WorkflowState } from './workflow-types';
 
-/** What a chat is called until it has a name of its own; those who show it say it in their reader's language. */
+/** Stored title of a chat that has no name yet. The page shows a text in its own language instead. */
 export const UNNAMED_CONVERSATION_TITLE = '새 대화';
-/** The same for a chat whose first words nobody knows. */
+/** Stored title of a chat whose name and first words are unknown. The page translates this title, too. */
 export const PREVIOUS_CONVERSATION_TITLE = '이전 대화';
 
 /** Begins the line that tells the agent which element of the preview a message is about. */
 export const PICKED_ELEMENT_MARK = '[미리보기에서 선택한 요소]';
 
-/** One chat: owned by its agent host while it lives, and stored as plain JSON. */
+/** One chat, as its agent host holds it in memory. Must be plain data, because it is stored as JSON. */
 export interface Conversation {
   id: string;
   title: string;
   createdAt: string;
   updatedAt: string;
   messages: ConversationMessage[];
-  /** What was said before a summary took its place for the model, as far as the student can see it. */
+  /** Older messages that the model reads only as a summary. Reduced to what the student can see. */
   earlierMessages?: ConversationMessage[];
-  /** Waits for its turn, or has waited in vain. */
+  /** A queued message that has not started a turn yet. If it never does, the page puts it back into the composer. */
   unsentMessage?: UnsentMessage;
-  /** By the id of a note that holds a mission's guidance: where in its text that begins. */
+  /**
+   * Where the guidance begins in notes that end with a mission's guidance, so that later turns can omit this part.
+   * Keyed by message id.
+   */
   guidanceStarts?: Readonly<Record<string, number>>;
   workflow?: WorkflowState;
 }
 
-/** A message that the agent has not got yet, as the student wrote it. */
+/** A message as the student wrote it, before the agent receives it. */
 export interface UnsentMessage {
   id: string;
   text: string;
@@ -45,7 +48,7 @@ export type ConversationMessage = UserMessage | AssistantMessage | ToolResultMes
 export interface UserMessage {
   role: 'user';
   messageId?: string;
-  /** The system wrote this message for the model; the student never sees it. */
+  /** The app wrote this message for the model; the student never sees it. */
   isMeta?: true;
   content: ContentBlock[];
 }
@@ -109,7 +112,7 @@ export interface LineRange {
   endLine: number;
 }
 
-/** What an attachment block stands for; it becomes text for the model at every call. */
+/** Something that the student attached. Converted to text again for each model request. */
 export type AttachmentRef =
   | { kind: 'file'; path: string; range?: LineRange }
   | { kind: 'editor'; path: string }

@@ -2,7 +2,7 @@ export function errorMessageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
-/** Cancellation travels as an error of this name, whoever raises it. */
+/** Cancellations are thrown as errors with this name, both by this app and by web APIs such as `fetch`. */
 export function isAbortError(error: unknown): boolean {
   return error instanceof Error && error.name === 'AbortError';
 }

@@ -2,12 +2,12 @@ import { errorMessageOf } from './errors';
 import { isRecord } from './records';
 
 /**
- * Why something was not done, for the student. Each code has its text in the catalogue, under "error." and the code;
- * the other members fill that text.
+ * Why something failed, as the student is told. The message catalogue holds the text under a key such as
+ * "error.diskFull". The other members fill its placeholders.
  */
 export type Failure =
   | { code: SimpleCode }
-  /** Sizes in MB. */
+  /** `max` is in MB. */
   | { code: 'fileTooLarge' | 'tooMuchAtOnce'; max: number }
   | { code: 'fileTooLargeForCloud' | 'fileNotTaken' | 'fileNotGiven'; file: string }
   | { code: 'fileTooLargeToPublish'; file: string; size: string; max: number }
@@ -17,13 +17,13 @@ export type Failure =
 
 export type FailureCode = Failure['code'];
 
-/** What is told of an error where it can't go itself. */
+/** Describes an error where the error object itself can't be passed on, such as in messages to the page. */
 export interface FailureReport {
   errorMessage: string;
   failure?: Failure | undefined;
 }
 
-/** Those whose text names nothing. */
+/** Codes whose text has no placeholders. */
 export type SimpleCode =
   // The computer
   | 'diskFull'
@@ -79,7 +79,7 @@ export type SimpleCode =
   | 'publishFolderGone'
   | 'siteTooLarge';
 
-/** What the system's own errors mean, by their code. */
+/** Maps error codes of the operating system to failures. */
 const SYSTEM_FAILURES: Readonly<Record<string, SimpleCode>> = {
   EACCES: 'noRights',
   EBUSY: 'noRights',
@@ -90,16 +90,22 @@ const SYSTEM_FAILURES: Readonly<Record<string, SimpleCode>> = {
   EROFS: 'noRights',
 };
 
-/** An error that a student can meet. Its message is for the log, the agent and paired web pages. */
+/**
+ * Creates an error that the student may see. `message` is for the log, the agent and paired web pages; the student
+ * reads the text for `why`.
+ */
 export function failureError(message: string, why: SimpleCode | Failure, options?: ErrorOptions): Error {
   const failure: Failure = typeof why === 'string' ? { code: why } : why;
   return Object.assign(new Error(message, options), { failure });
 }
 
-/** What an error, or a record that tells of one, means for the student; nothing when nobody has said. */
-export function failureOf(told: unknown): Failure | undefined {
-  if (!isRecord(told)) return undefined;
-  const { failure, code, cause } = told as { failure?: Failure; code?: unknown; cause?: unknown };
+/**
+ * Returns the failure that explains an error, or a report of one, to the student. Also searches the causes of the
+ * error.
+ */
+export function failureOf(error: unknown): Failure | undefined {
+  if (!isRecord(error)) return undefined;
+  const { failure, code, cause } = error as { failure?: Failure; code?: unknown; cause?: unknown };
   if (failure) return failure;
   if (typeof code === 'string' && Object.hasOwn(SYSTEM_FAILURES, code)) {
     return { code: SYSTEM_FAILURES[code] as SimpleCode };

@@ -1,6 +1,6 @@
 /**
- * Joins two texts that have both grown from a third. Where both have changed the same lines, those of each stand, the
- * other's first, and what they share stands once.
+ * Merges two edited versions of `base`. Where both changed the same lines, the result holds both versions, `theirs`
+ * first. Lines that both share at the beginning or the end are not repeated.
  */
 export function mergeTexts(base: string, theirs: string, mine: string): string {
   if (theirs === base || mine.includes(theirs)) return mine;
@@ -15,7 +15,7 @@ export function mergeTexts(base: string, theirs: string, mine: string): string {
   return uniteLines(theirs.split('\n'), mine.split('\n')).join('\n');
 }
 
-/** The lines that stand in place of others, which went "from" there "to" before there. */
+/** Replaces the lines of the old text from index `from` up to, but not including, `to`. */
 interface Change {
   from: number;
   to: number;
@@ -32,7 +32,7 @@ function uniteLines(theirs: readonly string[], mine: readonly string[]): string[
   return [...theirs.slice(0, theirs.length - end), ...mine.slice(start)];
 }
 
-/** How many lines two texts share at their start, and how many of the others at their end. */
+/** Counts the lines that two texts share at the start, and those that they share at the end of the remaining lines. */
 function sharedEnds(one: readonly string[], other: readonly string[]): { start: number; end: number } {
   const length = Math.min(one.length, other.length);
   let start = 0;

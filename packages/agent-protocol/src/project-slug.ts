@@ -3,7 +3,7 @@ export const MAX_PROJECT_SLUG_LENGTH = 60;
 const FNV_OFFSET_BASIS = 2166136261;
 const FNV_PRIME = 16777619;
 
-/** The name of a project as it can stand in an address; undefined when it has no letter and no digit. */
+/** Converts the name of a project for use in a URL. Undefined if the name has neither letters nor digits. */
 export function projectSlugFromName(name: string): string | undefined {
   if (!/[\p{L}\p{N}]/u.test(name)) return undefined;
   const slug = name
@@ -15,7 +15,7 @@ export function projectSlugFromName(name: string): string | undefined {
   return slug || `project-${fnv1a(name.normalize('NFC')).toString(36)}`;
 }
 
-/** Over code points, not bytes. */
+/** Unlike standard FNV-1a, hashes code points instead of bytes. */
 function fnv1a(text: string): number {
   let hash = FNV_OFFSET_BASIS;
   for (const character of text) {

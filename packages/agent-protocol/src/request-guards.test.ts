@@ -26,10 +26,10 @@ it.each([
   ],
   [isPlanDecisionRequest, plan, [{ editedPlanText: chars(100_000), followUp: chars(20_000) }]],
   [isPlanDraftUpdateRequest, draft, [{ planText: chars(100_000) }]],
-  // All four options and the student's own text must get through.
+  // `choice` has the longest valid answer: all four options and the student's own text.
   [isAskChoiceDecisionRequest, choice, [{ answers: [], dismissed: true, response: 'later' }]],
   [isFillBlanksDecisionRequest, blanks, [{ answers: manyBlanks(12) }]],
-])('%o accepts a sound request', (guard, request, changes) => {
+])('%o accepts a valid request', (guard, request, changes) => {
   for (const change of [{}, ...changes]) expect(guard({ ...request, ...change })).toBe(true);
 });
 
@@ -75,7 +75,7 @@ it.each<[(value: unknown) => boolean, object, Record<string, unknown[]>]>([
     blanks,
     { answers: [undefined, ['x'], manyBlanks(13), { name: 5 }, { [chars(257)]: '' }] },
   ],
-])('%o refuses a faulty field', (guard, request, faults) => {
+])('%o refuses an invalid field', (guard, request, faults) => {
   for (const value of [undefined, null, 'request', [request]]) expect(guard(value)).toBe(false);
   for (const [field, values] of Object.entries(faults)) {
     for (const value of values)
@@ -93,6 +93,6 @@ it.each([
   ['{a}{a}', [{ blankId: 'a' }, { blankId: 'a' }]],
   ['{{a}}', [{ text: '{' }, { blankId: 'a' }, { text: '}' }]],
   ['{Name} {1a} {a-b} {}', [{ text: '{Name} {1a} {a-b} {}' }]],
-])('cuts the worksheet line %j', (line, segments) => {
+])('splits the worksheet line %j', (line, segments) => {
   expect(splitFillBlanksLine(line)).toEqual(segments);
 });

@@ -2,7 +2,7 @@ import { isRecord } from './records';
 
 export { isRecord as isIpcRecord } from './records';
 
-// Lengths of texts count UTF-16 code units, as the page's text boxes do.
+// Text lengths are in UTF-16 code units, as in the page's text boxes.
 export const IPC_ID_MAX_CHARS = 256;
 export const PLAN_FOLLOW_UP_MAX_CHARS = 20_000;
 export const PLAN_TEXT_MAX_CHARS = 100_000;
@@ -11,7 +11,7 @@ export const ATTACHMENT_MAX_FILES = 10;
 export const ATTACHMENT_MAX_BYTES = 10 * 1024 * 1024;
 export const ATTACHMENT_MAX_TOTAL_BYTES = 25 * 1024 * 1024;
 
-/** A blank in a worksheet line: its id in braces. */
+/** A blank in a worksheet line, such as "{animal}". */
 export const FILL_BLANK_TOKEN = /\{([a-z][a-z0-9_]*)\}/;
 
 const ASK_CHOICE_MAX_ANSWERS = 4;
@@ -28,12 +28,12 @@ export interface ApprovalDecisionRequest {
 export interface PlanDecisionRequest {
   conversationId: string;
   planId: string;
-  /** With the plan's id, names the draft that the student saw. */
+  /** The revision of the plan that the student saw. */
   revision: number;
   action: 'execute' | 'revise' | 'cancel';
   editedPlanText?: string;
   followUp?: string;
-  /** As with a message: how much the agent may think. */
+  /** How much the model may reason. Same values as for a message. */
   reasoningEffort?: string;
 }
 
@@ -58,7 +58,7 @@ export interface AskChoiceDecisionRequest {
   requestId: string;
   answers: AskChoiceAnswer[];
   dismissed?: boolean;
-  /** Written in place of a choice; counts only with `dismissed`. */
+  /** What the student wrote instead of choosing. Ignored unless `dismissed` is true. */
   response?: string;
 }
 
@@ -66,7 +66,7 @@ export interface FillBlanksDecisionRequest {
   conversationId: string;
   requestId: string;
   dismissed?: boolean;
-  /** Blank id to the student's text. */
+  /** The student's texts, keyed by the id of the blank. */
   answers: Record<string, string>;
 }
 
@@ -121,9 +121,9 @@ export function isFillBlanksDecisionRequest(value: unknown): value is FillBlanks
   );
 }
 
-/** Cuts a worksheet line at its blanks; braces around anything else stay text. */
+/** Splits a worksheet line at its blanks. Braces around anything else remain text. */
 export function splitFillBlanksLine(line: string): FillBlanksSegment[] {
-  // The pattern's group puts every second piece at a blank's id.
+  // The pattern has a group, so `split` returns the id of a blank as every second piece.
   return line.split(FILL_BLANK_TOKEN).flatMap((piece, index): FillBlanksSegment[] => {
     if (index % 2 === 1) return [{ blankId: piece }];
     return piece === '' ? [] : [{ text: piece }];
@@ -134,7 +134,7 @@ export function isBoundedIpcString(value: unknown, bound: number): value is stri
   return typeof value === 'string' && value.length <= bound;
 }
 
-/** An id: a short text that is not blank. */
+/** Whether a value can be an id: a short text that is not blank. */
 export function isNonEmptyIpcString(value: unknown): value is string {
   return isBoundedIpcString(value, IPC_ID_MAX_CHARS) && value.trim() !== '';
 }

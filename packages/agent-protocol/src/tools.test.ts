@@ -8,7 +8,7 @@ function check(name: string, input: unknown): string {
   return formatSchemaErrors(validateAgainstSchema(tool.inputSchema, input));
 }
 
-it('lists the tools in order, and says which may change something', () => {
+it('lists the tools in order, and requires approval for those that change something', () => {
   expect(builtInToolNames).toEqual([
     'workspace_list_files',
     'workspace_search',
@@ -39,7 +39,7 @@ it('lists the tools in order, and says which may change something', () => {
   );
 });
 
-it('sends its rows with their keys in the order of the wire', () => {
+it('keeps the members of each definition in the order in which they are sent', () => {
   for (const row of JSON.parse(JSON.stringify(builtInToolDefinitions))) {
     expect(Object.keys(row)).toEqual(['name', 'description', 'approvalPolicy', 'sideEffect', 'inputSchema']);
   }
@@ -88,6 +88,6 @@ it.each([
     { ...run, purpose: 'deploy' },
     '$.purpose: expected one of "install_deps", "run_tests", "typecheck", "build", "lint", "format", "run_script", "other"',
   ],
-])('%s answers %j', (name, input, errors) => {
+])('checks the input of %s: %j', (name, input, errors) => {
   expect(check(name, input)).toBe(errors);
 });

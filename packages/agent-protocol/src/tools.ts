@@ -3,15 +3,15 @@ import type { JsonSchema } from './tools/schema-validator';
 import { TODO_WRITE_DESCRIPTION } from './tools/todo-write-description';
 import type { OwnTool } from './tools/tool-rules';
 
-/** What the model is told of a tool, and what a call of it may do. */
+/** Describes a tool to the model, and says what a call may do. */
 export interface ToolDefinition {
   readonly name: string;
   readonly description: string;
   /** Whether a call waits for the student's approval. */
   readonly approvalPolicy: 'auto' | 'approval_required';
-  /** What a call may change: nothing, files of the workspace, or the machine through what it runs. */
+  /** What a call may change: nothing, files of the workspace, or anything that a command can reach. */
   readonly sideEffect: 'none' | 'writes_workspace' | 'runs_command';
-  /** Holds no defaults: a default that a description names is applied by the tool itself. */
+  /** Contains no `default`: the tool itself applies the defaults that its descriptions mention. */
   readonly inputSchema: JsonSchema;
 }
 
@@ -383,7 +383,7 @@ const definitions: OwnTool[] = [
   },
 ];
 
-/** The built-in tools in the order in which hosts list them. A host serves those that it can run. */
+/** All built-in tools, in the order in which hosts list them. Each host offers only the tools that it can run. */
 export const builtInToolDefinitions: readonly ToolDefinition[] = Object.freeze(
   definitions.map((definition) => Object.freeze(definition)),
 );

@@ -7,6 +7,6 @@ test.each([
   ['ab😀cd', 3, 'ab', 'ab…'],
   ['a👩‍🚀b', 5, 'a', 'a…'],
   ['한국어 글자', 3, '한국어', '한국…'],
-])('%j cut to %i', (text, max, cut, shortened) => {
+])('cuts %j to at most %i code units', (text, max, cut, shortened) => {
   expect([cutText(text, max), shortenText(text, max)]).toEqual([cut, shortened]);
 });

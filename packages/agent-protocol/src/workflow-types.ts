@@ -1,6 +1,6 @@
 /**
- * The ledger of plan mode that a conversation carries: plans, questions to the student, answers, and the
- * demands of a workflow policy. Times are ISO-8601 texts.
+ * The state of plan mode in a conversation: plans, questions to the student, answers, and the requirements of a
+ * workflow policy. Times are ISO 8601 texts.
  */
 export interface WorkflowState {
   schemaVersion: 1;
@@ -36,7 +36,7 @@ export interface PlanRecord {
   scopeId?: string;
   createdAt: string;
   updatedAt: string;
-  /** What the student asked for: on the revision that was replaced and on the one that answers it. */
+  /** The changes that the student asked for. Stored with both the old revision and the new one. */
   feedback?: string;
   approvedAt?: string;
   cancelledAt?: string;
@@ -69,14 +69,14 @@ export interface QuestionOption {
   description?: string;
 }
 
-/** A question that a policy wants asked. */
+/** A question that a workflow policy requires. */
 export interface PolicyQuestion extends WorkflowQuestion {
   requirementId: string;
 }
 
 export interface DecisionRecord {
   decisionId: string;
-  /** The question set that was answered. */
+  /** Id of the question card that was answered. */
   requestId: string;
   kind: WorkflowDecisionKind;
   /** Empty unless the kind is "selected". */
@@ -94,7 +94,7 @@ export interface DecisionRecord {
 
 export type WorkflowDecisionKind = 'selected' | 'free_text' | 'dismissed';
 
-/** What a workflow policy demands of a conversation; id and version together name the policy. */
+/** What a workflow policy requires of a conversation. `policyId` and `policyVersion` together identify the policy. */
 export interface WorkflowPolicyState {
   policyId: string;
   policyVersion: string;
@@ -107,7 +107,7 @@ export interface WorkflowRequirement {
   status: WorkflowRequirementStatus;
   /** Where the requirement applies. */
   checkpoints: WorkflowPolicyCheckpoint[];
-  /** The decisions that are bound to this requirement. */
+  /** Ids of the decisions made for this requirement. */
   decisionIds: string[];
   category?: string;
   description?: string;
@@ -115,10 +115,10 @@ export interface WorkflowRequirement {
 
 export type WorkflowRequirementStatus = 'pending' | 'satisfied' | 'waived';
 
-/** Before a turn, when a plan is finished, and before an approved plan runs. */
+/** In this order: before a turn, when a plan is finished, and before an approved plan runs. */
 export type WorkflowPolicyCheckpoint = 'turn' | 'plan_review' | 'execution';
 
-/** Why the conversation may not go on past a checkpoint. */
+/** Why a checkpoint blocks the conversation. */
 export interface PolicyBlock {
   checkpoint: WorkflowPolicyCheckpoint;
   /** Shown to the student. */

@@ -14,7 +14,7 @@ import {
   textOutcome,
 } from './testing/scripted-provider';
 
-const LIST = { name: 'workspace_list_files', input: { path: null } }; // some models send null for what they leave out
+const LIST = { name: 'workspace_list_files', input: { path: null } }; // some models send null for an omitted field
 const READ = { name: 'workspace_read_file', input: { path: 'a.txt' } };
 const RUN = { name: 'terminal_run', input: { command: 'npm test' } };
 
@@ -52,7 +52,7 @@ function conversationOf(...texts: string[]): Conversation {
   return { id: 'conv_1', title: 't', createdAt: '', updatedAt: '', messages };
 }
 
-it('answers in one text block, with the id and the usage that the service gave', async () => {
+it('joins the streamed text into one message, with the id and the usage that the service reports', async () => {
   const { result, conversation, types } = await run([
     [
       { type: 'assistant_text_delta', text: 'Hel' },
@@ -83,7 +83,7 @@ it('answers in one text block, with the id and the usage that the service gave',
   ]);
 });
 
-it('runs reads side by side, and those that follow a change or a click after it', async () => {
+it('runs reads in parallel, but only after the changes and clicks that precede them', async () => {
   const steps: string[] = [];
   const calls = [LIST, READ, RUN, READ, LIST, { name: 'preview_click' }, READ];
   const click = builtInToolDefinitions.filter(({ name }) => name === LIST.name);
@@ -110,22 +110,22 @@ it('runs reads side by side, and those that follow a change or a click after it'
   );
 });
 
-it('lets few helpers work at a time, and only so many in one turn', async () => {
+it('runs at most 4 sub-agents at a time and 16 in one turn', async () => {
   const explore = { name: 'agent', input: { subagent_type: 'explore' } };
   let working = 0;
-  const crowds: number[] = [];
+  const runningCounts: number[] = [];
   const { conversation } = await run(
     [callTools(...Array(12).fill(explore)), callTools(...Array(6).fill(explore)), sayAndStop('Done.')],
     {
       toolHost: createRecordingToolHost(async () => {
-        crowds.push(++working);
+        runningCounts.push(++working);
         await new Promise(setImmediate);
         working -= 1;
         return textOutcome('found');
       }),
     },
   );
-  expect([crowds.length, Math.max(...crowds)]).toEqual([16, 4]);
+  expect([runningCounts.length, Math.max(...runningCounts)]).toEqual([16, 4]);
   const answers = conversation.messages.filter(({ role }) => role === 'tool_result');
   expect(answers.map(({ content }) => content[0]?.type)).toEqual([
     ...Array(16).fill('text'),
@@ -152,7 +152,7 @@ it.each([
   expect(result.stopReason).toBe('end_turn');
 });
 
-it('asks nobody to allow a call that cannot run', async () => {
+it('does not ask for approval of a call that would fail anyway', async () => {
   const refusal = failedOutcome('Read it first.');
   const requestApproval = vi.fn();
   const toolHost = { ...createRecordingToolHost(), refuse: async () => refusal };
@@ -166,7 +166,7 @@ it('asks nobody to allow a call that cannot run', async () => {
 });
 
 it.each([' ', 'x'.repeat(257)])(
-  'gives a call another id when no card could carry its own: %j',
+  'replaces the id of a tool call if it is blank or too long: %j',
   async (toolUseId) => {
     const { conversation, toolHost } = await run([callTools({ ...RUN, toolUseId }), sayAndStop('Well.')]);
     const [id] = toolHost.calls.map((call) => call.toolUseId);
@@ -178,7 +178,7 @@ it.each([' ', 'x'.repeat(257)])(
   },
 );
 
-it('answers a call of a tool that it does not offer, and a tool that throws, as errors', async () => {
+it('returns an error to the model for an unknown tool and for a tool that throws', async () => {
   const { conversation, result } = await run([callTools({ name: 'fly' }, LIST), sayAndStop('Well.')], {
     toolHost: createRecordingToolHost(() => Promise.reject(new Error('disk gone'))),
   });
@@ -189,7 +189,7 @@ it('answers a call of a tool that it does not offer, and a tool that throws, as 
   expect(result.stopReason).toBe('end_turn');
 });
 
-it('stops after the third failed command, whatever succeeded between', async () => {
+it('stops after the third failed command, even with successes in between', async () => {
   let runs = 0;
   const { result, conversation } = await run(
     [callTools(RUN, RUN), callTools(LIST), callTools(RUN), callTools(RUN)],
@@ -225,7 +225,7 @@ it.each([
     'Reached max iterations (2) without an end_turn.',
   ],
 ] as [string, ScriptStep[][], string, string][])(
-  'ends on %s',
+  'fails the turn on %s',
   async (_case, replies, stopReason, errorMessage) => {
     const { result, events } = await run(replies, { maxIterations: 2 });
     expect(result).toMatchObject({ stopReason, errorMessage });
@@ -233,27 +233,27 @@ it.each([
   },
 );
 
-const endlessly = (event: ProviderEvent, times: number): ScriptStep[] =>
+const repeat = (event: ProviderEvent, times: number): ScriptStep[] =>
   Array.from({ length: times }, () => event);
 const nested = JSON.parse(`${'['.repeat(4_000)}${']'.repeat(4_000)}`);
 
 it.each<[string, ScriptStep[], string]>([
   [
-    'text without end',
-    endlessly({ type: 'assistant_text_delta', text: 'x'.repeat(100_000) }, 1_000),
+    'endless text',
+    repeat({ type: 'assistant_text_delta', text: 'x'.repeat(100_000) }, 1_000),
     'The answer of the model does not end.',
   ],
   [
-    'calls without end',
+    'endless tool calls',
     callTools(...Array(3_000).fill(LIST)),
     'The model called more than 200 tools at once.',
   ],
   [
-    'input that no JSON text can hold',
+    'input that is nested too deeply',
     callTools(LIST, { name: 'terminal_run', input: nested }),
     'The model called a tool with input that is nested too deeply.',
   ],
-])('fails on %s, and keeps no more than the beginning of the text', async (_case, reply, errorMessage) => {
+])('fails the turn on %s, and keeps only the beginning of the text', async (_case, reply, errorMessage) => {
   const said: ProviderEvent = { type: 'assistant_text_delta', text: 'So' };
   const { result, conversation, toolHost } = await run([[said, ...reply]]);
   expect(result).toMatchObject({ stopReason: 'error', errorMessage });
@@ -263,7 +263,7 @@ it.each<[string, ScriptStep[], string]>([
   expect(toolHost.calls).toEqual([]);
 });
 
-it('ends the turn like any other when a stored message is damaged', async () => {
+it('ends the turn with an error if a stored message is damaged', async () => {
   const conversation = conversationOf(...Array.from({ length: 8 }, () => 'Hello'));
   conversation.messages[0] = { role: 'user', content: [{ type: 'text' } as never] };
   const { result, types } = await run([sayAndStop('Hi.')], { conversation });
@@ -271,7 +271,7 @@ it('ends the turn like any other when a stored message is damaged', async () => 
   expect(types).toEqual(['turn_started', 'turn_failed']);
 });
 
-it('ends as cancelled wherever the abort comes, and answers the open call in the next run', async () => {
+it('ends as cancelled wherever the abort happens, and adds the missing tool result in the next turn', async () => {
   const controller = new AbortController();
   const aborted = () => Promise.reject(Object.assign(new Error('stop'), { name: 'AbortError' }));
   const inTool = await run([callTools(LIST)], { toolHost: { execute: aborted } });
@@ -310,7 +310,7 @@ it('sends each nudge once, and never stores it', async () => {
   expect(result.stopReason).toBe('end_turn');
 });
 
-it('asks for no fix now where none can be made', async () => {
+it('does not urge the model to make a fix without the tools for it', async () => {
   const tools = builtInToolDefinitions.filter(({ sideEffect }) => sideEffect === 'none');
   const { provider } = await run([sayAndStop("1. Once you approve, I'll do it in the next turn.")], {
     tools,
@@ -318,7 +318,7 @@ it('asks for no fix now where none can be made', async () => {
   expect(provider.requests).toHaveLength(1);
 });
 
-it('replaces the head of a long conversation by a summary, and keeps everything when that fails', async () => {
+it('replaces the oldest messages of a long conversation with a summary, but keeps them if that fails', async () => {
   const long = () =>
     conversationOf(...Array.from({ length: 9 }, (_, index) => `${index} ${'x'.repeat(100)}`));
   const options = { compactionThresholdChars: 500 };
@@ -342,7 +342,7 @@ it('replaces the head of a long conversation by a summary, and keeps everything 
   expect(kept.conversation.messages).toHaveLength(10);
 });
 
-it('keeps what the student can see of the messages that summaries replace, but no file contents', async () => {
+it('keeps the messages that the student can see when a summary replaces them, but no file contents', async () => {
   const contents = 'x'.repeat(1_000);
   const conversation = conversationOf(...Array.from({ length: 7 }, (_, index) => `question ${index}`));
   conversation.messages.unshift(
@@ -366,7 +366,7 @@ it('keeps what the student can see of the messages that summaries replace, but n
   expect(JSON.stringify(conversation.messages)).toContain('Summary');
 });
 
-it('keeps the call of every result that it keeps when it shortens a conversation', async () => {
+it('never separates tool results from their calls when a summary replaces older messages', async () => {
   const conversation = conversationOf(...Array.from({ length: 6 }, () => 'x'.repeat(100)));
   const ids = ['a', 'b', 'c', 'd', 'e'];
   conversation.messages.push(

@@ -2,7 +2,7 @@ import type { ConversationMessage, ToolUseBlock } from '@zolt/agent-protocol/con
 import { errorMessageOf, isAbortError } from '@zolt/agent-protocol/errors';
 import type { AgentLoopOptions, TurnResult } from './engine-types';
 import { type CompactionResult, compactConversation, estimateConversationChars } from './messages/compaction';
-import { earlierMessagesWithout } from './messages/earlier-messages';
+import { earlierMessagesWith } from './messages/earlier-messages';
 import { closeOrphanToolUses, enrichMessagesForProvider } from './messages/provider-messages';
 import { type ModelResponse, readModelResponse } from './model-response';
 import {
@@ -24,14 +24,13 @@ const COMPACTION_MIN_MESSAGES = 8;
 const COMPACTION_TAIL_MESSAGES = 4;
 
 /**
- * Runs one turn: asks the model, runs the tools it calls, and asks again, until the model ends the turn
- * or a bound, a failure or a cancellation stops it. Failures outside the loop end the turn, they never
- * leave it as exceptions.
+ * Runs one turn: asks the model, runs the tools it calls, and asks again, until the model ends the turn or a limit, a
+ * failure or a cancellation stops it. Failures end the turn and are returned, not thrown.
  */
 export async function runAgentLoop(options: AgentLoopOptions): Promise<TurnResult> {
   const run = createTurnRun(options);
   run.emit({ type: 'turn_started' });
-  const end = await endOf(async () => {
+  const end = await runToEnd(async () => {
     closeOrphanToolUses(run.conversation, run.newMessageId);
     await compactWhenLong(run);
     return converse(run);
@@ -44,15 +43,15 @@ export async function runAgentLoop(options: AgentLoopOptions): Promise<TurnResul
   return { turnId: run.turnId, conversation: run.conversation, ...end, ...usage };
 }
 
-/** Whatever is raised on the way ends the turn too, so that nobody waits for its end in vain. */
-async function endOf(turn: () => Promise<TurnEnd>): Promise<TurnEnd> {
+/** Runs the turn and returns how it ended. Also returns errors, so that the caller always sends a final event. */
+async function runToEnd(turn: () => Promise<TurnEnd>): Promise<TurnEnd> {
   const outcome = await attempt(turn);
   if (outcome.status === 'ok') return outcome.value;
   if (outcome.status === 'aborted') return CANCELLED;
   return { stopReason: 'error', errorMessage: outcome.errorMessage, failure: outcome.failure };
 }
 
-/** Replaces all but the newest messages of a long conversation by a summary, once per turn. */
+/** Replaces all but the newest messages of a long conversation with a summary, once per turn. */
 async function compactWhenLong(run: TurnRun): Promise<void> {
   const { conversation, options } = run;
   const { messages } = conversation;
@@ -63,7 +62,7 @@ async function compactWhenLong(run: TurnRun): Promise<void> {
 
   const tail = tailOf(messages);
   const head = messages.slice(0, -tail.length);
-  if (head.length === 0) return; // one answer with very many calls
+  if (head.length === 0) return; // all messages belong to one answer with very many tool calls
   run.emit({ type: 'compaction_started', estimatedChars });
   const todos = extractLatestTodos(messages);
   let compaction: CompactionResult;
@@ -83,7 +82,7 @@ async function compactWhenLong(run: TurnRun): Promise<void> {
 
   const { carryOver, todosCarryOver, inputChars, outputChars, usage } = compaction;
   const carried = todosCarryOver ? [carryOver, todosCarryOver] : [carryOver];
-  conversation.earlierMessages = earlierMessagesWithout(conversation, head);
+  conversation.earlierMessages = earlierMessagesWith(conversation, head);
   conversation.messages = [...carried, ...tail];
   conversation.updatedAt = new Date().toISOString();
   for (const message of carried) await options.onMessageAppended?.(message, conversation);
@@ -96,7 +95,10 @@ async function compactWhenLong(run: TurnRun): Promise<void> {
   });
 }
 
-/** The newest messages. Services refuse a result without its call, so the tail begins before that. */
+/**
+ * Returns the newest messages. Starts early enough to include the call of the first tool result, because services
+ * refuse a result without its call.
+ */
 function tailOf(messages: readonly ConversationMessage[]): ConversationMessage[] {
   const tail = messages.slice(-COMPACTION_TAIL_MESSAGES);
   const result = tail.find((message) => message.role === 'tool_result');
@@ -114,7 +116,7 @@ async function converse(run: TurnRun): Promise<TurnEnd> {
   const repairPolicy =
     options.repairPolicy ??
     createDefaultRepairPolicy(options.repairCap === undefined ? {} : { cap: options.repairCap });
-  // Each nudge goes out at most once per turn, with one request, and is never stored.
+  // Each nudge is sent at most once per turn, with a single request, and is never stored.
   let nudges: string[] = [];
   let deferralNudged = !FIXING_TOOL_NAMES.some((name) => run.toolsByName.has(name));
   let todoReminded = false;

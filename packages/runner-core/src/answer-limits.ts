@@ -1,14 +1,16 @@
 import type { ProviderEvent } from './engine-types';
 
-// Far above what a model can say in one answer: whoever gets there never ends, or means harm.
+// Far more than a model says in one answer. A stream that exceeds these limits is endless or malicious.
 export const MAX_ANSWER_CHARS = 2_000_000;
 export const MAX_CALLS_PER_ANSWER = 200;
-/** What an event counts besides its text: it is work for everybody who hears of it. */
+/** Counted for each event in addition to its text, because even empty events cost processing time. */
 const EVENT_CHARS = 8;
-/** Deeper values can be read, but neither copied nor written as JSON. */
+/**
+ * Limits the nesting of a tool call's input. Far deeper values can be parsed, but neither copied nor written as JSON.
+ */
 export const MAX_INPUT_DEPTH = 200;
 
-/** Looks at the events of one answer in turn; answers why it must not go on, or nothing. */
+/** Call this with each event of one answer. Returns an error message once the answer exceeds a limit. */
 export type AnswerLimits = (event: ProviderEvent) => string | undefined;
 
 export function createAnswerLimits(): AnswerLimits {
@@ -30,7 +32,7 @@ export function createAnswerLimits(): AnswerLimits {
   };
 }
 
-/** About the length of a JSON value; nothing when it is nested more deeply than allowed. */
+/** Returns the approximate length of a value as JSON. Undefined if the value is nested too deeply. */
 function charsOf(value: unknown, depth: number): number | undefined {
   if (typeof value === 'string') return value.length;
   if (typeof value !== 'object' || value === null) return 1;

@@ -10,7 +10,7 @@ import type { FailureReport } from '@zolt/agent-protocol/failures';
 import type { ToolDefinition } from '@zolt/agent-protocol/tools';
 import type { RepairPolicy } from './repair-policy';
 
-/** What the engine sees of a model's stream; the provider swallows heartbeats. */
+/** An event of the model's stream. The provider filters out heartbeats. */
 export type ProviderEvent = Exclude<CloudV2StreamEvent, { type: 'heartbeat' }>;
 
 export interface GenerationSettings {
@@ -31,7 +31,7 @@ export interface ProviderTurnRequest extends GenerationSettings {
 
 export interface ModelProvider {
   readonly name: string;
-  /** An abort of the signal surfaces as an error named "AbortError". */
+  /** Throws an error named "AbortError" if the signal is aborted. */
   streamTurn(request: ProviderTurnRequest, signal: AbortSignal): AsyncIterable<ProviderEvent>;
 }
 
@@ -48,9 +48,9 @@ export interface ToolOutcome {
 }
 
 export interface ToolHost {
-  /** Never throws, except for an abort: every failure is an error item. */
+  /** Returns failures as error items. Throws only if the call is aborted. */
   execute(request: ToolCallRequest, signal: AbortSignal): Promise<ToolOutcome>;
-  /** The failure of a call that cannot run as things are, so that nobody is asked to allow it. */
+  /** Returns the failure if a call can't succeed at the moment, so that the student is not asked to approve it. */
   refuse?(request: ToolCallRequest): Promise<ToolOutcome | undefined>;
 }
 
@@ -77,7 +77,7 @@ export type TurnStopReason =
 
 export type AttachmentKind = AttachmentRef['kind'];
 
-/** What one attachment of the conversation became for the model. */
+/** How an attachment was passed to the model. */
 export interface AttachmentSummary {
   id: string;
   kind: AttachmentKind;
@@ -85,9 +85,9 @@ export interface AttachmentSummary {
   charCount: number;
   truncated: boolean;
   failed: boolean;
-  /** The text under a selection is no longer what it was when the student attached it. */
+  /** Whether the selected text has changed since the student attached it. */
   drifted: boolean;
-  /** The budget had no room for it. */
+  /** Whether the attachment was left out because all attachments together were too long. */
   dropped: boolean;
 }
 
@@ -130,7 +130,7 @@ export type TurnEvent =
     }
   | ({ type: 'turn_failed'; stopReason: 'cancelled' | 'error' | 'max_iterations' } & FailureReport);
 
-/** One step of a turn. Exactly one "turn_completed" or "turn_failed" ends every run. */
+/** One step of a turn. Every turn ends with exactly one "turn_completed" or "turn_failed". */
 export type LifecycleEvent = TurnEvent & { turnId: string };
 
 export interface TurnResult extends Partial<FailureReport> {
@@ -166,7 +166,7 @@ export interface AgentLoopOptions {
   generation?: GenerationSettings;
   onBehalfOf?: string;
   learningContext?: LearningContext;
-  /** Gives what the model reads of the conversation; all of it, when absent. */
+  /** Returns the part of the conversation that the model reads. By default, the model reads everything. */
   shortenHistory?: (messages: readonly ConversationMessage[]) => ConversationMessage[];
   onMessageAppended?: (message: ConversationMessage, conversation: Conversation) => void | Promise<void>;
   attachments?: { caps?: Partial<Record<AttachmentKind, number>>; budget?: { totalCharCap?: number } };

@@ -1,23 +1,23 @@
-/** Where a request has led. */
+/** Where a request ended after all redirects. */
 export interface Destination {
   url: string;
-  /** None for an address that may not be asked. */
+  /** Undefined if `url` is not allowed. No request was sent to it then. */
   response?: Response;
 }
 
-/** As many as browsers follow. */
+/** The same limit as in browsers. */
 const MAX_REDIRECTS = 20;
 
-/** Asks about each address on the way before anything is sent there. */
+/** Follows redirects, but sends no request to a URL that `isAllowed` rejects. */
 export async function followRedirects(
-  address: string,
-  mayAsk: (url: string) => boolean,
+  startUrl: string,
+  isAllowed: (url: string) => boolean,
   init: RequestInit,
   fetchImpl: typeof fetch,
 ): Promise<Destination> {
-  let url = address;
+  let url = startUrl;
   for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects += 1) {
-    if (!mayAsk(url)) return { url };
+    if (!isAllowed(url)) return { url };
     const response = await fetchImpl(url, { ...init, redirect: 'manual' });
     const target = /^3/.test(`${response.status}`) && response.headers.get('location');
     if (!target) return { url: response.url || url, response };

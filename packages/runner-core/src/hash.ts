@@ -1,4 +1,4 @@
-/** A 32-bit fingerprint of a text: it tells whether a text has changed, and protects nothing. */
+/** Returns a 32-bit hash that shows whether a text has changed. Not secure. */
 export function djb2(text: string): string {
   let hash = 5381;
   for (let index = 0; index < text.length; index += 1) {

@@ -1,8 +1,8 @@
-/** The helpers of one turn. Each makes up to 20 requests of its own, which the student's quota pays for. */
+/** Limits the sub-agents of a turn, because each may use up 20 model requests of the student's quota. */
 export interface HelperQueue {
-  /** Starts a helper as soon as there is room for it; nothing when the turn has had as many as it may. */
+  /** Runs a sub-agent as soon as there is room for it. Returns undefined once the turn has used up its sub-agents. */
   run<T>(helper: () => Promise<T>): Promise<T> | undefined;
-  /** For the end of the turn: whoever still waits never starts. */
+  /** Call this at the end of the turn. Sub-agents that are still waiting never start. */
   close(): void;
 }
 
@@ -10,27 +10,27 @@ export const MAX_HELPERS_AT_ONCE = 4;
 export const MAX_HELPERS_IN_TURN = 16;
 
 export function createHelperQueue(): HelperQueue {
-  let taken = 0;
+  let total = 0;
   let running = 0;
   let waiting: (() => void)[] = [];
 
-  async function inTurn<T>(helper: () => Promise<T>): Promise<T> {
+  async function runWhenFree<T>(helper: () => Promise<T>): Promise<T> {
     if (running < MAX_HELPERS_AT_ONCE) running += 1;
-    else await new Promise<void>((takePlace) => waiting.push(takePlace));
+    else await new Promise<void>((start) => waiting.push(start));
     try {
       return await helper();
     } finally {
-      const takePlace = waiting.shift();
-      if (takePlace) takePlace();
+      const start = waiting.shift();
+      if (start) start();
       else running -= 1;
     }
   }
 
   return {
     run(helper) {
-      if (taken === MAX_HELPERS_IN_TURN) return undefined;
-      taken += 1;
-      return inTurn(helper);
+      if (total === MAX_HELPERS_IN_TURN) return undefined;
+      total += 1;
+      return runWhenFree(helper);
     },
     close() {
       waiting = [];

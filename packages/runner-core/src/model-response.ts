@@ -7,7 +7,7 @@ import { createAnswerLimits } from './answer-limits';
 import type { ProviderEvent } from './engine-types';
 import type { TurnRun } from './turn-run';
 
-/** One reply of the model, folded from its stream. */
+/** One reply of the model, put together from its stream. */
 export interface ModelResponse extends Partial<FailureReport> {
   /** Text and tool calls in the order in which the model produced them. */
   blocks: (TextBlock | ToolUseBlock)[];
@@ -16,43 +16,46 @@ export interface ModelResponse extends Partial<FailureReport> {
   messageId?: string;
 }
 
-/** Adding each word to the text by itself would keep them all as objects of their own, until somebody reads it. */
-const WORDS_AT_ONCE = 500;
-const KEPT_CHARS = 2_000;
+/**
+ * Streamed text is joined in batches of this size. Appending the pieces one by one would keep each as a separate object
+ * in memory until the text is read.
+ */
+const PIECES_PER_JOIN = 500;
+const MAX_REJECTED_TEXT_CHARS = 2_000;
 
-/** Reads a reply to its stop event, announcing every piece as it comes. */
+/** Reads a reply up to its stop event and emits each piece as it arrives. */
 export async function readModelResponse(
   run: TurnRun,
   stream: AsyncIterable<ProviderEvent>,
 ): Promise<ModelResponse> {
   const response: ModelResponse = { blocks: [], stopReason: 'end_turn' };
   let pendingText = '';
-  let words: string[] = [];
-  const joinWords = () => {
-    pendingText += words.join('');
-    words = [];
+  let pieces: string[] = [];
+  const joinPieces = () => {
+    pendingText += pieces.join('');
+    pieces = [];
   };
   const flushText = () => {
-    joinWords();
+    joinPieces();
     if (pendingText) response.blocks.push({ type: 'text', text: pendingText });
     pendingText = '';
   };
-  const refuse = createAnswerLimits();
+  const checkLimits = createAnswerLimits();
 
   reading: for await (const event of stream) {
-    const refusal = refuse(event);
-    if (refusal) {
+    const violation = checkLimits(event);
+    if (violation) {
       flushText();
       return {
         blocks: beginningOf(response.blocks),
         stopReason: 'error',
-        errorMessage: refusal,
+        errorMessage: violation,
         failure: { code: 'answerUnusable' },
       };
     }
     switch (event.type) {
       case 'assistant_text_delta':
-        if (words.push(event.text) === WORDS_AT_ONCE) joinWords();
+        if (pieces.push(event.text) === PIECES_PER_JOIN) joinPieces();
         run.emit({ type: 'assistant_text_delta', text: event.text });
         break;
       case 'reasoning_delta':
@@ -89,18 +92,20 @@ export async function readModelResponse(
   return response;
 }
 
-/** Of an answer that was refused. The whole of it would go out with every later request. */
+/** Keeps only the beginning of an answer that exceeded a limit, because every later request sends the answer again. */
 function beginningOf(blocks: ModelResponse['blocks']): TextBlock[] {
   const [first] = blocks;
-  return first?.type === 'text' ? [{ type: 'text', text: shortenText(first.text, KEPT_CHARS) }] : [];
+  return first?.type === 'text'
+    ? [{ type: 'text', text: shortenText(first.text, MAX_REJECTED_TEXT_CHARS) }]
+    : [];
 }
 
-/** The student's answer to a card names the call, and no answer may carry a blank or endless id. */
+/** Replaces a blank or very long id. The app would reject the student's answer to a card with such an id. */
 function callIdOf({ toolUseId }: { toolUseId: string }, run: TurnRun): string {
   return isNonEmptyIpcString(toolUseId) ? toolUseId : run.newMessageId();
 }
 
-/** Whether a turn goes on depends on its tool calls, so "tool_use" counts as an ordinary end. */
+/** Treats "tool_use" as an ordinary end: whether the turn goes on depends on the tool calls in the reply. */
 export function mapProviderStopReason(reason: StopReason): ModelResponse['stopReason'] {
   return reason === 'max_tokens' || reason === 'error' ? reason : 'end_turn';
 }

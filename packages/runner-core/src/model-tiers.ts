@@ -1,7 +1,7 @@
 export interface TierConfig {
   /** The model of every conversation turn. */
   frontier: string;
-  /** The model of read-only exploration; absent, the frontier model explores too. */
+  /** The model for read-only exploration. Defaults to the frontier model. */
   cheap?: string;
 }
 
@@ -11,7 +11,7 @@ export type SubAgentKind = 'explore' | 'general';
 
 export interface SubAgentRouting {
   model: string;
-  /** Absent, the provider's default applies. */
+  /** Defaults to the provider's own setting. */
   reasoningEffort?: string;
   /** Tried once when a run on `model` fails. */
   fallbackModel?: string;
@@ -20,7 +20,7 @@ export interface SubAgentRouting {
 export const DEFAULT_FRONTIER_MODEL = 'gpt-5.6-luna';
 export const DEFAULT_CHEAP_MODEL = 'gpt-5.6-luna';
 
-/** Values of `ZOLT_MODEL_CHEAP`, in any letter case, that leave the cheap tier out. */
+/** Values of `ZOLT_MODEL_CHEAP` that disable the cheap tier, in any letter case. */
 export const CHEAP_DISABLE_VALUES: ReadonlySet<string> = new Set([
   'off',
   'none',
@@ -40,7 +40,10 @@ export function resolveTier(tier: ModelTier, config: TierConfig): string {
   return (tier === 'cheap' && config.cheap?.trim()) || config.frontier;
 }
 
-/** Exploring is cheap and easily repeated; work that changes the project gets the frontier model alone. */
+/**
+ * Only explorers use the cheap model, because exploring is easily repeated. Work that changes the project always gets
+ * the frontier model.
+ */
 export function routeSubAgent(
   kind: SubAgentKind,
   config: TierConfig,

@@ -11,7 +11,7 @@ test.each([
   '나중에 고치면 됩니다.',
   '추후 반영하겠습니다.',
   '다음 번에 할게요.',
-])('an answer that puts the fix off is a stall: %s', (answer) => {
+])('recognises an answer that puts off a fix: %s', (answer) => {
   expect(isDeferralStall(answer)).toBe(true);
 });
 
@@ -23,6 +23,6 @@ test.each([
   '로그인 버튼을 수정했습니다. 테스트도 모두 통과합니다.',
   `다음에${'가'.repeat(41)}수정`,
   'In the next step I fixed the tests.',
-])('any other answer is none: %s', (answer) => {
+])('accepts any other answer: %s', (answer) => {
   expect(isDeferralStall(answer)).toBe(false);
 });

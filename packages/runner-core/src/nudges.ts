@@ -1,6 +1,6 @@
 import { line } from './prompt/text';
 
-/** What the model can make a fix with. */
+/** The tools with which the model can apply a fix. */
 export const FIXING_TOOL_NAMES = [
   'workspace_edit',
   'workspace_write',
@@ -8,7 +8,7 @@ export const FIXING_TOOL_NAMES = [
   'terminal_run',
 ];
 
-/** Sent once when the model closed a turn by promising the fix for later, and could make it now. */
+/** Sent once if the model ends a turn by promising a fix for later that it could make now. */
 export const DEFERRAL_NUDGE_TEXT = line(
   'Do not defer the fix. You have just diagnosed the issue, so apply the fix in this same turn: call',
   '`workspace_edit`, `workspace_write`, `workspace_apply_patch` or `terminal_run` now.',
@@ -29,10 +29,10 @@ export const TODO_REMINDER_TEXT = [
   '</system-reminder>',
 ].join('\n');
 
-/** Tool calls of one run after which the reminder is due. */
+/** Number of tool calls in one turn after which the reminder is sent, if there is no to-do list yet. */
 export const TODO_REMINDER_TOOL_CALL_THRESHOLD = 3;
 
-// A promise, at most a short stretch of anything, and what is put off.
+// Match promises such as "I'll fix it in the next session", in Korean and English.
 const DEFERRAL_PATTERNS = [
   /다음(?:에는?|\s*(?:(?:대화|세션)(?:에서)?|턴에?))\s*.{0,40}(?:수정|고치|처리|반영|적용|작업|구현|패치)/s,
   /나중에\s*.{0,40}(?:수정|고치|처리|반영|적용|작업|구현)/s,
@@ -45,7 +45,7 @@ const DEFERRAL_PATTERNS = [
   /leave\s+(?:this|that|it)\s+for\s+(?:a\s+)?(?:later|future|follow[-\s]?up|next)/i,
 ];
 
-/** True when an answer puts the fix off to a later turn instead of making it. A question never does. */
+/** Whether an answer puts off a fix instead of making it. An answer that ends with a question never counts. */
 export function isDeferralStall(text: string): boolean {
   const answer = text.trim();
   if (/[?？]$/.test(answer)) return false;

@@ -1,5 +1,5 @@
 export interface RepairPolicy {
-  /** Told of every tool outcome of a turn; answers whether the turn may go on. */
+  /** Records the outcome of a tool call, and returns whether the turn may go on. */
   recordToolOutcome(outcome: { toolName: string; failed: boolean }): RepairAdvice;
 }
 
@@ -10,12 +10,12 @@ export const TERMINAL_RUN = 'terminal_run';
 
 const STOP_MESSAGE = /^Stopping after \d+ failed terminal_run attempts \(repair cap = \d+\)\.$/;
 
-/** Whether an answer is only what the policy wrote there when it stopped the turn. */
+/** Whether a text is the message that the policy writes when it stops a turn. */
 export function isRepairStop(text: string): boolean {
   return STOP_MESSAGE.test(text);
 }
 
-/** Stops a turn that keeps failing at running commands. Successes in between don't reset the count. */
+/** Stops a turn after too many failed commands, even if others succeed in between. */
 export function createDefaultRepairPolicy({ cap = DEFAULT_REPAIR_CAP }: { cap?: number } = {}): RepairPolicy {
   let failures = 0;
   return {
@@ -23,7 +23,7 @@ export function createDefaultRepairPolicy({ cap = DEFAULT_REPAIR_CAP }: { cap?: 
       if (toolName !== TERMINAL_RUN || !failed) return { action: 'continue' };
       failures += 1;
       if (failures <= cap) return { action: 'continue' };
-      // The failure that breaks the cap is not an attempt at repair, so the message leaves it out.
+      // The last failure exceeded the cap and does not count as an attempt.
       const attempts = failures - 1;
       return {
         action: 'stop',

@@ -12,7 +12,7 @@ const DENIED_BY_USER = 'User denied tool execution.';
 const BLOCKED_BY_HOOK = 'Blocked by PreToolUse hook.';
 const NO_MORE_HELPERS = `One turn has at most ${MAX_HELPERS_IN_TURN} sub-agents. Do the rest yourself.`;
 
-/** Runs the calls of one reply in their order; answers how the turn ended when one of them ended it. */
+/** Handles the tool calls of one reply in order. Returns undefined if the turn goes on, or else how it ended. */
 export async function runToolCalls(
   run: TurnRun,
   calls: ToolUseBlock[],
@@ -27,14 +27,14 @@ export async function runToolCalls(
   return undefined;
 }
 
-/** True for calls that change nothing and ask nobody, and may therefore run beside others. */
+/** Whether a call changes nothing and needs no approval, so that it can run in parallel with others. */
 export function isParallelSafeToolCall(definition: ToolDefinition, input: unknown): boolean {
   if (definition.sideEffect !== 'none' || definition.approvalPolicy !== 'auto') return false;
   if (definition.name !== 'agent') return true;
   return (input as { subagent_type?: unknown } | null | undefined)?.subagent_type === 'explore';
 }
 
-/** A short text of a tool's outcome, from its first item. */
+/** Returns a short preview of a tool result, taken from its first item. */
 export function previewToolResultContent(content: readonly ToolContentItem[]): string {
   const [first] = content;
   switch (first?.type) {
@@ -51,12 +51,15 @@ export function previewToolResultContent(content: readonly ToolContentItem[]): s
 
 type PendingOutcome = Promise<Attempt<ToolOutcome>>;
 
-/** They change no file themselves, but the page may have its server write one. */
+/** These tools change no files themselves, but the page may react by making its server write a file. */
 const PAGE_ACTIONS: ReadonlySet<string> = new Set(['preview_click', 'preview_type']);
 
-/** Starts the first calls, up to one that changes something: who looks after a change wants to see what it has done. */
+/**
+ * Starts the calls before the first change in parallel. Later calls must wait, so that they see the effect of the
+ * change.
+ */
 function prefetchParallelSafeCalls(run: TurnRun, calls: ToolUseBlock[]): Map<ToolUseBlock, PendingOutcome> {
-  if (run.options.onPreToolUse) return new Map(); // a hook may still change or block any of them
+  if (run.options.onPreToolUse) return new Map(); // a hook may still change or block any of the calls
   const change = calls.findIndex((call) => {
     const definition = definitionFor(run, call);
     if (typeof definition === 'string' || PAGE_ACTIONS.has(call.name)) return true;
@@ -152,7 +155,7 @@ async function runToolCall(
   return { stopReason: 'repair_cap' };
 }
 
-/** The tool that a call names, or why the call cannot run. */
+/** Returns the definition of the called tool, or an error message if there is no such tool. */
 function definitionFor(run: TurnRun, { name }: ToolUseBlock): ToolDefinition | string {
   return run.toolsByName.get(name) ?? `Unknown tool: ${name}`;
 }

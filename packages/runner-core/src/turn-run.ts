@@ -5,7 +5,7 @@ import { builtInToolDefinitions, type ToolDefinition } from '@zolt/agent-protoco
 import type { AgentLoopOptions, TurnEvent, TurnStopReason, UsageTotals } from './engine-types';
 import { createHelperQueue, type HelperQueue } from './helper-queue';
 
-/** How a turn ended: completed by the model or a bound, or failed with a message. */
+/** How a turn ended, with an error message if it failed. */
 export type TurnEnd =
   | { stopReason: Extract<TurnStopReason, 'end_turn' | 'max_tokens' | 'repair_cap'> }
   | ({ stopReason: Extract<TurnStopReason, 'cancelled' | 'error' | 'max_iterations'> } & FailureReport);
@@ -16,7 +16,7 @@ export const CANCELLED: TurnEnd = {
   failure: { code: 'stopped' },
 };
 
-/** What one run of the loop carries from step to step. */
+/** The state that all steps of one turn share. */
 export interface TurnRun {
   readonly turnId: string;
   readonly options: AgentLoopOptions;
@@ -28,7 +28,7 @@ export interface TurnRun {
   usage?: UsageTotals;
   newMessageId(): string;
   emit(event: TurnEvent): void;
-  /** Adds a message to the conversation and tells the owner of the record. */
+  /** Adds a message to the conversation and calls `onMessageAppended`. */
   append(message: ConversationMessage): Promise<void>;
 }
 
@@ -45,7 +45,7 @@ export function createTurnRun(options: AgentLoopOptions): TurnRun {
     toolsByName: new Map(tools.map((tool) => [tool.name, tool])),
     helpers: createHelperQueue(),
     newMessageId,
-    // The id comes first: V8 copies a record many times slower when a member follows the spread.
+    // `turnId` comes first: V8 copies an object many times slower if a property follows the spread.
     emit: (event) => options.emit?.({ turnId, ...event }),
     async append(message) {
       message.messageId ??= newMessageId();
@@ -59,7 +59,7 @@ export function createTurnRun(options: AgentLoopOptions): TurnRun {
 export type Attempt<T> =
   { status: 'ok'; value: T } | { status: 'aborted' } | ({ status: 'failed' } & FailureReport);
 
-/** Whatever the call throws comes back as a value. */
+/** Returns errors as values instead of throwing them. */
 export async function attempt<T>(call: () => Promise<T>): Promise<Attempt<T>> {
   try {
     return { status: 'ok', value: await call() };

@@ -21,7 +21,7 @@ it.each<[string, object]>([
   ['an empty target id', { target: { kind: 'build', id: '' } }],
   ['nine displayed levels', { display: [...rule.display, rule.display[0]] }],
   ['thirteen clauses', { clauses: [...rule.clauses, level] }],
-  ['no word on challenges', { challengeable: undefined }],
+  ['a missing `challengeable`', { challengeable: undefined }],
   ...[
     { ...level, min: 1001 },
     { ...level, min: -1 },
@@ -43,7 +43,7 @@ it.each([
   [false, { targetLevel: 0 }],
   [false, { weight: 'tertiary' }],
   [false, { face: 'eval.other' }],
-])('%s for a mission target with %j', (valid, change) => {
+])('returns %s for a mission target with %j', (valid, change) => {
   const target = { capabilityId: 'workflow.agent', targetLevel: 1, weight: 'primary' };
   expect(isMissionTarget({ ...target, ...change })).toBe(valid);
 });

@@ -8,7 +8,7 @@ export const LEARNING_AUTONOMY_LEVELS = ['A0', 'A1', 'A2', 'A3', 'A4'] as const;
 export type LearningScaffoldLevel = (typeof LEARNING_SCAFFOLD_LEVELS)[number];
 export type LearningAutonomyLevel = (typeof LEARNING_AUTONOMY_LEVELS)[number];
 
-/** The capabilities the app shows, spine by spine. Missions may train others of the same form. */
+/** The capabilities that the app shows, grouped by spine (see `capabilitySpineOf`). Missions may train others, too. */
 export const CAPABILITY_IDS = [
   'foundation.execution',
   'model.foundation',
@@ -38,10 +38,10 @@ export const CAPABILITY_ID_PATTERN = /^[a-z0-9-]+(\.[a-z0-9-]+)*$/;
 
 const CAPABILITY_EVAL_FACES = ['eval.model', 'eval.analysis', 'eval.agent'] as const;
 
-/** Which side of the evaluation capability a mission aims at. */
+/** Which part of the evaluation capability a mission trains. */
 export type CapabilityEvalFace = (typeof CAPABILITY_EVAL_FACES)[number];
 
-/** What a student's record counts per capability, from first contact to carrying a skill elsewhere. */
+/** Kinds of evidence for a capability, from first contact ("exposure") to use in a new context ("transfer"). */
 export const EVIDENCE_TYPES = [
   'exposure',
   'recognition',
@@ -62,7 +62,7 @@ export interface MissionTarget {
   face?: CapabilityEvalFace;
 }
 
-/** The active mission's scope; it travels unchanged with every model request of a turn. */
+/** What the agent's model requests tell the service about the active mission. Stays the same during a turn. */
 export interface LearningContext {
   missionRunId: string;
   missionId: string;
@@ -74,13 +74,13 @@ export interface LearningContext {
   scaffoldReason: 'author' | 'orchestrator' | 'user';
 }
 
-/** One requirement on a student's record. */
+/** One condition that a student's record must meet. */
 export type UnlockClause =
   | { kind: 'level'; capabilityId: string; min: number }
   | { kind: 'evidence'; capabilityId: string; type: EvidenceType; min: number }
   | { kind: 'diversity'; capabilityId: string; minContexts: number; minDistance?: number };
 
-/** What opens a pack or a space. */
+/** The requirements of a pack or a space. */
 export interface UnlockRule {
   target: { kind: 'project' | 'build'; id: string };
   challengeable: boolean;
@@ -90,15 +90,15 @@ export interface UnlockRule {
   clauses: UnlockClause[];
 }
 
-/** The student's record, as far as unlock rules read it. */
+/** The part of a student's record that unlock rules read. */
 export interface UnlockFacts {
-  /** By capability id. */
+  /** Keyed by capability id. */
   levels: Record<string, number>;
-  /** By capability id, "|" and evidence type. */
+  /** Keyed by capability id and evidence type, as in "evaluation|transfer". */
   evidenceCounts: Record<string, number>;
-  /** By capability id: how far from home each context was in which the capability was shown. */
+  /** How far each context where the student showed a capability was from the usual one. Keyed by capability id. */
   contextDistances: Record<string, number[]>;
-  /** The learning service could not count everything. */
+  /** Set if the learning service could not count all records. */
   truncated?: true;
 }
 
@@ -154,7 +154,7 @@ export function isUnlockRule(value: unknown): value is UnlockRule {
   );
 }
 
-/** The group a capability belongs to: the part of its id before the first dot. */
+/** Returns the group of a capability: the part of its id before the first dot. */
 export function capabilitySpineOf(id: string): string {
   return id.split('.', 1)[0] ?? id;
 }

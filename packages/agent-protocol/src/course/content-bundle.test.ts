@@ -38,7 +38,7 @@ const bundle = {
 const problemsOf = (value: unknown) =>
   validateContentBundle(value).map(({ where, what }) => `${where}: ${what}`);
 
-it('finds nothing wrong with a sound bundle', () => {
+it('finds no problems in a valid bundle', () => {
   expect(problemsOf(bundle)).toEqual([]);
 });
 
@@ -51,7 +51,7 @@ it.each<[string, unknown, string[]]>([
     { ...bundle, revision: ' ', packs: [], assets: [{}], tables: { X: null } },
     ['bundle.revision: 비어 있다', 'bundle.packs: 팩이 하나도 없다'],
   ],
-])('stops at %s', (_case, value, problems) => {
+])('reports no further problems after %s', (_case, value, problems) => {
   expect(problemsOf(value)).toEqual(problems);
 });
 
@@ -62,7 +62,7 @@ describe('assets', () => {
     ]);
   });
 
-  it('tests every entry, and the lessons against those with a safe path', () => {
+  it('reports every invalid asset, and lessons whose asset has no safe path', () => {
     const assets = [
       { ...asset, path: 'lessons/..x', sha256: 'A'.repeat(64) },
       { ...asset, path: 'lessons/..x', bytes: -1 },
@@ -81,7 +81,7 @@ describe('assets', () => {
 });
 
 describe('packs and missions', () => {
-  it('goes on past faulty ones', () => {
+  it('reports all invalid packs and missions, not just the first', () => {
     const packs = [
       null,
       pack('arcade', mission('one'), mission('two')),
@@ -105,7 +105,7 @@ describe('packs and missions', () => {
   });
 
   it.each([[['two', 'one']], [['one', 'two', 'two']], [['one']]])(
-    'misses a mission in the units %j',
+    'reports units that do not list every mission once and in order: %j',
     (missionIds) => {
       const known = { ...tables, PACK_UNITS: { arcade: [{ missionIds }] } };
       expect(problemsOf({ ...bundle, tables: known })).toEqual([
@@ -114,14 +114,14 @@ describe('packs and missions', () => {
     },
   );
 
-  it('wants a name for every check, also for one named like a built-in member', () => {
+  it('requires a label for every check, even if its id is "constructor"', () => {
     const unnamed = (id: string) => `pack arcade / mission ${id}: 검사 constructor 에 이름이 없다`;
     expect(problemsOf({ ...bundle, tables: undefined })).toEqual([unnamed('one'), unnamed('two')]);
     expect(problemsOf({ ...bundle, tables: { VALIDATOR_LABELS: { constructor: '' } } })).toHaveLength(2);
   });
 });
 
-it('wants tables to be keyed by what the bundle holds', () => {
+it('reports table entries for packs and missions that the bundle does not hold', () => {
   const known = { ...tables, PACK_UNITS: { other: [] }, VALIDATOR_WHEN_FAILED: 'x', MISSION_STARTERS: ['x'] };
   expect(problemsOf({ ...bundle, tables: known })).toEqual([
     'tables.PACK_UNITS.other: 이 id 를 가진 팩·미션이 번들에 없다',

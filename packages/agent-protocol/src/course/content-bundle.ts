@@ -9,7 +9,7 @@ export interface ContentAsset {
   bytes: number;
 }
 
-/** A whole curriculum as the content feed delivers it; it replaces the built-in one. */
+/** A whole curriculum from the content feed. Replaces the built-in one. */
 export interface ContentBundle {
   bundleVersion: 1;
   revision: string;
@@ -28,7 +28,7 @@ export interface ContentProblem {
 const PACK_TEXTS = ['title', 'tagline', 'learns'] as const;
 const VALIDATOR_TABLES = ['VALIDATOR_LABELS', 'VALIDATOR_WHEN_FAILED'];
 
-/** What keeps a delivered curriculum from being used, in the order found; nothing when it is sound. */
+/** Returns the problems that keep a delivered curriculum from being used; none if it is valid. */
 export function validateContentBundle(value: unknown): ContentProblem[] {
   if (!isObject(value)) return [{ where: 'bundle', what: '객체가 아니다' }];
   if (value.bundleVersion !== 1) return [{ where: 'bundle.bundleVersion', what: '1 이어야 한다' }];
@@ -55,7 +55,7 @@ export function validateContentBundle(value: unknown): ContentProblem[] {
   return problems;
 }
 
-/** A lesson under "__zolt/lessons/" is the asset of the same path under "lessons/". */
+/** Whether the bundle contains the file of a lesson. Asset paths may omit the prefix "__zolt/". */
 export function lessonResolves(lesson: string, assetPaths: ReadonlySet<string>): boolean {
   const path = lesson.replace(/^\/+/, '');
   return assetPaths.has(path) || assetPaths.has(path.replace(/^__zolt\//, ''));
@@ -66,7 +66,7 @@ interface Findings {
   tables: Record<string, unknown>;
   assetPaths: Set<string>;
   packIds: Set<string>;
-  /** Of valid missions only. */
+  /** Ids of valid missions only. */
   missionIds: Set<string>;
 }
 
@@ -152,7 +152,7 @@ function checkTables({ problems, tables, packIds, missionIds }: Findings): void 
       problems.push({ where: `tables.${name}`, what: '객체가 아니다' });
       continue;
     }
-    // Missions may share a validator id, so these tables can hold more than the bundle's own.
+    // Keyed by validator id. Missions may share these ids, so the tables may hold some that this bundle does not use.
     if (VALIDATOR_TABLES.includes(name)) continue;
     const knownIds = name === 'PACK_UNITS' ? packIds : missionIds;
     for (const key of Object.keys(table)) {
@@ -169,7 +169,7 @@ function isSafePath(path: string): boolean {
   );
 }
 
-/** What to call an entry in a problem: its id or path, or its place in the list when it has none. */
+/** Names an entry in a problem by its id or path, or else by its position in the list, such as "#2". */
 function nameOf(id: unknown, index: number): string {
   return typeof id === 'string' ? id : `#${index + 1}`;
 }
@@ -178,7 +178,7 @@ function idOf(entry: unknown): unknown {
   return isRecord(entry) ? entry.id : undefined;
 }
 
-/** The table's own entry: an id such as "constructor" finds nothing by accident. */
+/** Reads own entries only, because the id "constructor" would otherwise find an inherited member. */
 function entryOf(table: unknown, id: string): unknown {
   return isObject(table) && Object.hasOwn(table, id) ? table[id] : undefined;
 }

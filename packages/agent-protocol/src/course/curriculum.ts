@@ -1,18 +1,18 @@
 import type { UnlockRule } from './capabilities';
 import type { LocalizedLabel, MissionSpec } from './mission-spec';
 
-/** One project of the course and its missions, in the order in which they are taken. */
+/** One project of the course, with its missions in the order in which students take them. */
 export interface ProjectPack {
   id: string;
-  /** The starter folder's id; the same as the pack's. */
+  /** Id of the starter folder. The same as the pack's id. */
   templateId: string;
-  /** "academy" when absent. */
+  /** Defaults to "academy". */
   space?: 'academy' | 'lab' | 'studio' | 'frontier';
   title: LocalizedLabel;
   tagline: LocalizedLabel;
   learns: LocalizedLabel;
   estimatedMinutes: number;
-  /** Open from the start when absent. */
+  /** Without a rule, the pack is open from the start. */
   unlock?: UnlockRule;
   missions: MissionSpec[];
 }
@@ -23,13 +23,13 @@ export interface PackUnit {
   missionIds: string[];
 }
 
-/** The files at the project's top that a mission moves into ".history/{folder}" when it starts. */
+/** Files in the project's root folder that are moved to ".history/{folder}" when a mission starts. */
 export interface MissionArchive {
   folder: string;
   files: string[];
 }
 
-/** The box on the now card whose text becomes a Markdown file at the project's top. */
+/** A text box on the now card. Its text is saved as a Markdown file in the project's root folder. */
 export interface MissionAnswerBox {
   file: string;
   label: LocalizedLabel;
@@ -40,6 +40,6 @@ export interface MissionAnswerBox {
 /** What the composer offers while a mission runs. */
 export interface MissionPrompt {
   placeholder: LocalizedLabel;
-  /** One to three requests; a tap puts one into the composer. */
+  /** One to three suggested requests. A click puts one into the composer. */
   chips: LocalizedLabel[];
 }

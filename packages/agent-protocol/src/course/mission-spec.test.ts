@@ -24,12 +24,12 @@ const spec = {
 const semantics = (count: number) =>
   Array.from({ length: count }, (_, index) => ({ ...semantic, id: `s${index}` }));
 
-describe('a mission', () => {
+describe('isMissionSpec', () => {
   it.each<[boolean, string, object]>([
-    [true, 'of the least', {}],
+    [true, 'with required members only', {}],
     [
       true,
-      'with every text',
+      'with all optional members',
       { guidance: label, brief: label, variations: { axes: ['theme'] }, hintPolicy: 7 },
     ],
     [true, 'with an id of 64 characters', { id: 'x'.repeat(64) }],
@@ -42,18 +42,22 @@ describe('a mission', () => {
     [false, 'without targets', { targets: [] }],
     [false, 'with judged checks only', { validators: semantics(1) }],
     [false, 'with 4 judged checks', { validators: [...semantics(4), exists] }],
-    [false, 'with two checks of one id', { validators: [exists, exists] }],
+    [false, 'with two checks that share an id', { validators: [exists, exists] }],
     [false, 'with an unknown scaffold level', { scaffold: { maxLevel: 'S5', autonomy: 'A3' } }],
     [false, 'without scaffold', { scaffold: undefined }],
     [false, 'without stakeholder', { context: { ...context, stakeholder: undefined } }],
-    [false, 'with a guessed axis', { context: { ...context, task: { value: 'x', source: 'guessed' } } }],
+    [
+      false,
+      'with an unknown source for an axis',
+      { context: { ...context, task: { value: 'x', source: 'guessed' } } },
+    ],
     [false, 'with too many variations', { variations: { axes: Array(9).fill('x') } }],
-  ])('%s: %s', (valid, _case, change) => {
+  ])('returns %s for a mission %s', (valid, _case, change) => {
     expect(isMissionSpec({ ...spec, ...change })).toBe(valid);
   });
 });
 
-describe('a check', () => {
+describe('isMissionValidator', () => {
   const file = { type: 'file_state', target: 'index.html' };
   const code = { type: 'code_execution', expect: 'pass' };
   it.each<[boolean, object]>([
@@ -74,7 +78,7 @@ describe('a check', () => {
     [false, { ...semantic, sampling: 'never' }],
     [false, { ...semantic, rubric: 'x'.repeat(501) }],
     [false, { type: 'vibes' }],
-  ])('%s for %j', (valid, fields) => {
+  ])('returns %s for %j', (valid, fields) => {
     expect(isMissionValidator({ id: 'check', capabilityId: 'evaluation', ...fields })).toBe(valid);
   });
 });

@@ -9,12 +9,12 @@ import {
   type MissionTarget,
 } from './capabilities';
 
-/** Of missions and validators. */
+/** For the ids of missions and validators. */
 export const ID_PATTERN = /^[a-z0-9][a-z0-9_-]{0,63}$/;
 export const MISSION_SUITE_PATTERN = /^[a-z][a-z0-9_]{0,31}$/;
 export const MAX_FILE_STATE_PATTERN = 512;
 
-/** The commands that a mission may have run; what each stands for is the validator runner's. */
+/** Names of the commands that can check the student's work. The validator runner defines the commands. */
 export const MISSION_VALIDATOR_TEMPLATES = [
   'pytest_project',
   'vitest_project',
@@ -36,7 +36,7 @@ export interface LocalizedLabel {
 
 const CONTEXT_SOURCES = ['system_observed', 'agent_inferred', 'user_confirmed', 'user_declared'] as const;
 
-/** One side of a mission's setting, and who established it. */
+/** One aspect of a mission's context, and who determined it. */
 export interface ContextAxis {
   value: string;
   source: (typeof CONTEXT_SOURCES)[number];
@@ -55,7 +55,7 @@ export type MissionValidator = { id: string; capabilityId: string } & (
   | { type: 'artifact_exists'; target: string }
   /** The pattern is applied with the multi-line flag. */
   | { type: 'file_state'; target: string; pattern: string }
-  /** `suite` names the gate of "node_eval_suite"; no other template takes one. */
+  /** `suite` names the tests that "node_eval_suite" runs. Required there; no other template takes one. */
   | { type: 'code_execution'; template: MissionValidatorTemplate; expect: 'pass'; suite?: string }
   | { type: 'metric_threshold'; metric: string; min: number }
   /** Judged by the learning service when the mission is completed. */
@@ -76,7 +76,7 @@ export interface MissionSpec {
   brief?: LocalizedLabel;
   variations?: { axes: string[] };
   scaffold: { maxLevel: LearningScaffoldLevel; autonomy: LearningAutonomyLevel };
-  /** How far a hint may lead; "guarded" when absent. */
+  /** How much a hint may reveal. Defaults to "guarded". */
   hintPolicy?: 'open' | 'guarded' | 'closed';
 }
 
@@ -85,7 +85,7 @@ const MAX_SEMANTIC_VALIDATORS = 3;
 const MAX_RUBRIC_CHARS = 500;
 const MAX_VARIATION_AXES = 8;
 const MAX_VARIATION_AXIS_CHARS = 64;
-/** The kinds that run on the student's own computer. */
+/** The types of validators that run on the student's own computer. */
 const LOCAL_VALIDATOR_TYPES: readonly MissionValidator['type'][] = [
   'artifact_exists',
   'file_state',
@@ -126,7 +126,7 @@ export function isMissionValidator(value: unknown): value is MissionValidator {
         isText(value.target) && isText(value.pattern, MAX_FILE_STATE_PATTERN) && isRegExpSource(value.pattern)
       );
     case 'code_execution':
-      return isMissionValidatorTemplate(value.template) && value.expect === 'pass' && isSuiteInPlace(value);
+      return isMissionValidatorTemplate(value.template) && value.expect === 'pass' && hasValidSuite(value);
     case 'metric_threshold':
       return isText(value.metric) && Number.isFinite(value.min);
     case 'semantic':
@@ -162,7 +162,7 @@ export function isMissionContext(value: unknown): value is MissionContext {
   );
 }
 
-/** Something must be checked on the student's own work, not by judgement alone. */
+/** Requires a validator that checks the student's files or code, because a judgement alone is not enough. */
 function isSoundValidatorSet(validators: MissionValidator[]): boolean {
   return (
     new Set(validators.map(({ id }) => id)).size === validators.length &&
@@ -180,7 +180,7 @@ function isVariations(value: unknown): boolean {
   );
 }
 
-function isSuiteInPlace({ template, suite }: Record<string, unknown>): boolean {
+function hasValidSuite({ template, suite }: Record<string, unknown>): boolean {
   if (template !== 'node_eval_suite') return suite === undefined;
   return typeof suite === 'string' && MISSION_SUITE_PATTERN.test(suite);
 }
@@ -190,7 +190,7 @@ function isRegExpSource(source: string): boolean {
     new RegExp(source);
     return true;
   } catch {
-    return false; // the only error here is a faulty pattern
+    return false; // `RegExp` throws only for an invalid pattern
   }
 }
 

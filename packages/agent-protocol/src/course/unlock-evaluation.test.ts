@@ -28,7 +28,7 @@ const farContexts: UnlockClause = {
   minDistance: 1,
 };
 
-it('makes an unmet rule a challenge and tells what is missing', () => {
+it('turns an unmet rule into a challenge and says what is missing', () => {
   const known = facts({
     evidenceCounts: { 'workflow.agent|independent': 1, 'workflow.agent|supported': 9 },
     contextDistances: { evaluation: [0.5, 1] },

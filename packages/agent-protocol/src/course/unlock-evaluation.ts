@@ -7,15 +7,15 @@ export interface UnmetClause {
 }
 
 export interface UnlockEvaluation {
-  /** An unmet rule never locks: it makes a challenge that the student may still start. */
+  /** "challenge" if a requirement is unmet. The student may start nevertheless. */
   gate: 'available' | 'challenge';
   unmet: UnmetClause[];
-  /** The capabilities of the unmet clauses, each once. */
+  /** The capabilities of the unmet clauses, without duplicates. */
   shortfallCapabilities: string[];
 }
 
 export function evaluateUnlock(rule: UnlockRule, facts: UnlockFacts): UnlockEvaluation {
-  // Nobody is held back by records that the learning service could not count.
+  // Incomplete counts must not hold a student back, so all clauses count as met.
   const clauses = facts.truncated ? [] : rule.clauses;
   const unmet = clauses
     .map((clause) => ({ clause, have: haveFor(clause, facts), need: needFor(clause) }))
@@ -27,7 +27,7 @@ export function evaluateUnlock(rule: UnlockRule, facts: UnlockFacts): UnlockEval
   };
 }
 
-/** What the student has of what a clause asks for. */
+/** Returns the student's level or count for a clause, to compare with `needFor`. */
 export function haveFor(clause: UnlockClause, facts: UnlockFacts): number {
   switch (clause.kind) {
     case 'level':

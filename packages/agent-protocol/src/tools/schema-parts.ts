@@ -1,10 +1,10 @@
 import type { JsonSchema } from './schema-validator';
 
-// What the input schemas of tools are made of.
+// Shorthands for writing the input schemas of tools.
 
 type Properties = Record<string, JsonSchema>;
 
-/** Takes no fields but these, so that the model learns of a mistyped one. */
+/** Refuses all other fields, so that the model is told about a misspelled one. */
 export function objectOf(required: Properties, optional: Properties = {}): JsonSchema {
   return {
     type: 'object',

@@ -48,7 +48,7 @@ it.each([
     { a: 1, b: 2 },
     '',
   ],
-])('answers %s', (_case, schema, value, errors) => {
+])('validates %s', (_case, schema, value, errors) => {
   expect(check(schema, value)).toBe(errors);
 });
 

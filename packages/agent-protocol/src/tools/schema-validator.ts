@@ -3,8 +3,8 @@ import { isRecord } from '../records';
 export type JsonSchemaType = 'object' | 'array' | 'string' | 'integer' | 'number' | 'boolean';
 
 /**
- * One node of a tool's input schema. Schemas of MCP tools come from outside and may hold anything,
- * so the check trusts none of these types.
+ * One node of a tool's input schema. The schema of an MCP tool comes from outside and may break these types, so the
+ * validator relies on none of them.
  */
 export interface JsonSchema {
   readonly type?: JsonSchemaType;
@@ -14,7 +14,7 @@ export interface JsonSchema {
   readonly additionalProperties?: boolean;
   readonly items?: JsonSchema;
   readonly minItems?: number;
-  /** Told to the model only: the tool itself checks the count. */
+  /** Only informs the model. The tool itself checks the count. */
   readonly maxItems?: number;
   /** In UTF-16 code units. */
   readonly minLength?: number;
@@ -24,12 +24,12 @@ export interface JsonSchema {
 }
 
 export interface SchemaError {
-  /** Where the value stands in the input: "$" is the whole, "$.todos[0].status" a part of it. */
+  /** Position in the input, such as "$.todos[0].status". "$" is the whole input. */
   path: string;
   message: string;
 }
 
-/** Every violation in the order of the walk; none when the value conforms. */
+/** Returns the violations of the schema; none if the value is valid. */
 export function validateAgainstSchema(schema: JsonSchema, value: unknown): SchemaError[] {
   return validateNode('$', schema as Keywords, value);
 }
@@ -81,7 +81,7 @@ function validateObject(path: string, schema: Keywords, value: Record<string, un
   const properties = isRecord(schema.properties) ? schema.properties : {};
   const faulty = Object.keys(value).flatMap((key) => {
     const memberPath = `${path}.${key}`;
-    // Own entries only: "constructor" is no declared field.
+    // Checks own members only: "constructor" is inherited, not a declared field.
     const member = Object.hasOwn(properties, key) && properties[key];
     if (member) return validateNode(memberPath, member as Keywords, value[key]);
     return schema.additionalProperties === false

@@ -1,4 +1,4 @@
-/** What the model reads before it keeps a task list; the longest of the tool descriptions. */
+/** Tells the model how to use `todo_write`. */
 export const TODO_WRITE_DESCRIPTION = `Create and manage a structured task list for the coding work at hand. The list helps you track progress, organise complex tasks and show the user that nothing is being forgotten. The user sees it too, and follows from it how far the task and each of their requests have come.
 
 ## When to Use This Tool

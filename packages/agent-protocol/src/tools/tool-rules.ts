@@ -1,6 +1,9 @@
 import type { ToolDefinition } from '../tools';
 
-/** The tools that the desktop serves. A new one starts here; the compiler asks for all else but its code. */
+/**
+ * The tools of the desktop app. Add a new one here first: compiler errors then show what else it needs, except its
+ * implementation.
+ */
 export type DesktopToolName =
   | 'workspace_list_files'
   | 'workspace_search'
@@ -31,24 +34,28 @@ export type DesktopToolName =
   | 'preview_screenshot'
   | 'preview_console';
 
-/** Those of editors, which the desktop does not serve, come on top. Tools of other servers have any name. */
+/**
+ * Includes the tools of editor extensions, which the desktop app lacks. Excludes tools of MCP servers, which may have
+ * any name.
+ */
 export type ToolName =
   DesktopToolName | 'diagnostics_read' | 'git_diff_staged' | 'symbol_resolve' | 'report_progress';
 
-/** A tool of our own. */
+/** A built-in tool, as opposed to one of an MCP server. */
 export interface OwnTool extends ToolDefinition {
   readonly name: ToolName;
 }
 
-/** What the model need not know of a tool: its definition goes to the model as it is. */
+/** Rules that the model need not know. Kept apart from the tool's definition, which is sent to the model unchanged. */
 interface ToolRules {
-  /** It helps to prepare a plan, and changes nothing. */
+  /** Whether the agent may use the tool while it prepares a plan. Such a tool changes nothing. */
   inPlans: boolean;
-  /** Which helpers of the agent have it: all, only those that also change files, or none. */
+  /** Which sub-agents may use the tool: all, only those that also change files, or none. */
   helpers: 'all' | 'general' | 'none';
   /**
-   * A call of a tool that needs approval can be spared the card as any edit is, or as its command allows; when its
-   * effects leave the computer or cost something, a person decides every time.
+   * When a call may run without an approval card. "as_edit" and "as_command": if the student's permissions or the
+   * mission allow such edits or commands. "every_time": never, because the call costs something or affects more than
+   * this computer.
    */
   approval: 'as_edit' | 'as_command' | 'every_time' | 'not_needed';
 }
@@ -95,9 +102,9 @@ const TOOL_RULES: Readonly<Record<ToolName, ToolRules>> = {
   report_progress: watches,
 };
 
-/** The names of the tools whose rules are so. */
-export function toolsThat(are: (rules: ToolRules) => boolean): ReadonlySet<string> {
-  const matching = Object.entries(TOOL_RULES).filter(([, rules]) => are(rules));
+/** Returns the names of the tools with matching rules. */
+export function toolsThat(matches: (rules: ToolRules) => boolean): ReadonlySet<string> {
+  const matching = Object.entries(TOOL_RULES).filter(([, rules]) => matches(rules));
   return new Set(matching.map(([name]) => name));
 }
 

@@ -110,7 +110,7 @@ it.each<{ outcome: ToolOutcome; body: string }>([
   expect(attachment.failed).toBe(outcome.failed);
 });
 
-it('notes that the text under a selection has changed, comparing all of it', async () => {
+it('notices a change in the selected text, even beyond the part that the model reads', async () => {
   const now = `${'x'.repeat(3_000)} new`;
   const select = (contentHash?: string) =>
     materializeAttachment(
@@ -125,7 +125,7 @@ it('notes that the text under a selection has changed, comparing all of it', asy
   expect(await select()).toMatchObject({ drifted: false });
 });
 
-it('survives a reference of a kind that nobody knows', async () => {
+it('marks an attachment of an unknown kind as failed', async () => {
   const ref = { kind: 'hologram' } as unknown as AttachmentRef;
   const attachment = await materializeAttachment(ref, createRecordingToolHost(), { id: 'att_1' });
   expect(attachment).toMatchObject({ failed: true, label: 'hologram' });
@@ -135,7 +135,7 @@ function sized(kind: AttachmentKind, charCount: number, id = kind as string): Ma
   return { id, kind, label: id, block: '', charCount, truncated: false, failed: false };
 }
 
-it('drops the least useful attachments first, and of one kind the largest', () => {
+it('drops the least useful kinds of attachments first, and the largest within a kind', () => {
   const kinds: AttachmentKind[] = ['docs', 'selection', 'git', 'file', 'editor', 'symbol', 'folder'];
   const everything = kinds.map((kind) => sized(kind, 10));
   expect(enforceBudget(everything, { totalCharCap: 0 }).dropped.map(({ kind }) => kind)).toEqual([

@@ -13,7 +13,7 @@ export interface MaterializedAttachment {
   block: string;
   charCount: number;
   truncated: boolean;
-  /** The block only says why there is no content. */
+  /** Whether the text could not be read. `block` then holds the reason. */
   failed: boolean;
   /** Selections only: the hash of the text as it is now. */
   contentHash?: string;
@@ -23,7 +23,7 @@ export interface MaterializedAttachment {
 
 export interface MaterializeOptions {
   id: string;
-  /** Longest text per kind, laid over the defaults. */
+  /** Maximum text length per kind. Overrides `DEFAULT_KIND_CAPS`. */
   caps?: Partial<Record<AttachmentKind, number>>;
   signal?: AbortSignal;
 }
@@ -33,9 +33,9 @@ export interface BudgetOptions {
 }
 
 export interface BudgetResult {
-  /** In the order in which they were given. */
+  /** In their original order. */
   kept: MaterializedAttachment[];
-  /** In the order in which they were dropped, as are the warnings. */
+  /** In the order in which they were dropped, like `warnings`. */
   dropped: MaterializedAttachment[];
   warnings: string[];
   totalChars: number;
@@ -51,7 +51,7 @@ export const DEFAULT_KIND_CAPS: Readonly<Record<AttachmentKind, number>> = {
   git: 8_000,
 };
 
-/** From most to least worth keeping. */
+/** From most to least important. */
 export const KEEP_PRIORITY: readonly AttachmentKind[] = [
   'selection',
   'editor',
@@ -64,14 +64,14 @@ export const KEEP_PRIORITY: readonly AttachmentKind[] = [
 
 export const DEFAULT_TOTAL_CAP = 60_000;
 
-/** How the ids of the calls begin that read what is attached. */
+/** Prefix for the ids of the tool calls that read attachments. */
 export const ATTACHMENT_CALL = 'materializer_';
 
 const TRUNCATED_MARKER = '\n[...truncated]';
 const DRIFT_NOTE = '\n(selection content changed since attachment)';
 const DOCS_BODY = '(content fetched by ZOLT Cloud)';
 
-/** Turns a reference into text by asking a read-only tool. A tool's failure becomes the text. */
+/** Reads the text of an attachment with a read-only tool. If the tool fails, the text gives the reason. */
 export async function materializeAttachment(
   ref: AttachmentRef,
   toolHost: ToolHost,
@@ -99,14 +99,14 @@ export async function materializeAttachment(
     case 'git':
       return materializeGit(ref, reader);
     default: {
-      // Only a damaged conversation holds another kind; it must not make every later turn fail.
+      // Only a damaged conversation holds another kind. An error here would make every later turn fail.
       const { kind } = ref as AttachmentRef;
       return renderRefusal({ id, kind, label: kind, attributes: {} }, 'unknown kind');
     }
   }
 }
 
-/** Drops whole attachments, the least worth keeping first, until the rest fits. */
+/** Drops whole attachments, the least important first, until the others fit. */
 export function enforceBudget(
   attachments: readonly MaterializedAttachment[],
   { totalCharCap = DEFAULT_TOTAL_CAP }: BudgetOptions = {},
@@ -133,7 +133,7 @@ export function enforceBudget(
 
 type RefOf<Kind extends AttachmentKind> = Extract<AttachmentRef, { kind: Kind }>;
 
-/** What a materialiser works with: its attachment's id and cap, and the tools. */
+/** Reads one attachment with the host's tools. `cap` limits the length of its text. */
 interface Reader {
   id: string;
   cap: number;
@@ -172,7 +172,7 @@ async function materializeSelection(ref: RefOf<'selection'>, { id, cap, read }: 
   return { ...renderBlock(header, text, cap, drifted ? DRIFT_NOTE : ''), contentHash, drifted };
 }
 
-/** No tool lists a single folder for this, so the model gets the listing of the whole workspace. */
+/** Lists the whole workspace, because `workspace_list_files` can't list a single folder. */
 async function materializeFolder({ kind, path, depth }: RefOf<'folder'>, { id, cap, read }: Reader) {
   const attributes = { path, ...(depth !== undefined && { depth }) };
   return renderFromOutcome({ id, kind, label: path, attributes }, await read('workspace_list_files'), cap);
@@ -196,7 +196,7 @@ async function materializeGit({ kind, mode }: RefOf<'git'>, { id, cap, read }: R
   return renderFromOutcome({ id, kind, label, attributes: { mode } }, outcome, cap);
 }
 
-/** Copies the two members a tool's schema allows, whatever else the record holds. */
+/** Copies only the two members that the tool's schema allows. The stored range may hold others. */
 function linesOf({ startLine, endLine }: LineRange): LineRange {
   return { startLine, endLine };
 }
@@ -239,7 +239,7 @@ function escapeAttribute(value: string): string {
   return value.replaceAll('&', '&amp;').replaceAll('"', '&quot;');
 }
 
-/** Lowest is dropped first; a kind without a place in the list goes last. */
+/** Attachments with the lowest rank are dropped first, unknown kinds last. */
 function dropRank(kind: AttachmentKind): number {
   return KEEP_PRIORITY.length - 1 - KEEP_PRIORITY.indexOf(kind);
 }

@@ -47,14 +47,14 @@ function compact(steps: ScriptStep[], options: { todos?: TodoItem[]; signal?: Ab
   return { provider, result: compactConversation({ head, provider, model: 'm', signal, ...options }) };
 }
 
-it('measures text and JSON, but no pictures and nothing unknown', () => {
+it('counts text and JSON, but neither pictures nor unknown blocks', () => {
   const texts = ['Hello\nthere', '{"kind":"editor","path":"a"}', 'Hi', 'look', '{"at":1}', 'count'];
   const results = ['1234567890', '1234567890+', '[1]', 'bad'];
   const unknown: ConversationMessage = { role: 'user', content: [{ type: 'hologram' } as never] };
   expect(estimateConversationChars([...head, unknown])).toBe([...texts, ...results].join('').length);
 });
 
-it('writes the transcript one block after another and cuts only tool results', () => {
+it('writes all blocks to the transcript in order, and cuts only tool results', () => {
   expect(renderHeadTranscript(head, 10).split('\n')).toEqual([
     '[user] Hello',
     'there',
@@ -74,14 +74,14 @@ it('writes the transcript one block after another and cuts only tool results', (
   ]);
 });
 
-it('keeps characters whole where it cuts, and passes over what it does not know', () => {
+it('does not split an emoji when it cuts a text, and skips unknown blocks', () => {
   const content = [{ type: 'hologram' } as never, { type: 'text' as const, text: 'abc😀d' }];
   expect(renderHeadTranscript([{ role: 'tool_result', toolUseId: 't', content }], 4)).toBe(
     '[tool_result toolUseId=t] abc […truncated]',
   );
 });
 
-it('carries over the summary as it was written, the to-do list and the last usage', async () => {
+it('returns the unchanged summary, the to-do list and the last reported usage', async () => {
   const { provider, result } = compact(
     [
       { type: 'assistant_text_delta', text: '<summary>All' },
@@ -129,14 +129,14 @@ it('carries over the summary as it was written, the to-do list and the last usag
   ]);
 });
 
-it('says nothing of to-dos when there are none', async () => {
+it('omits the to-do list if it is empty', async () => {
   expect(buildCompactionSystemPrompt([])).not.toContain('TODO CARRY-OVER');
   expect(await compact(sayAndStop('Fine'), { todos: [] }).result).not.toHaveProperty('todosCarryOver');
 });
 
 it.each<{ what: string; steps: ScriptStep[]; message: string }>([
   {
-    what: 'a summary that an error broke off',
+    what: 'a summary that ends with an error',
     steps: [
       { type: 'assistant_text_delta', text: 'Half a' },
       { type: 'stop', reason: 'error', message: 'overloaded' },
@@ -149,12 +149,12 @@ it.each<{ what: string; steps: ScriptStep[]; message: string }>([
     message: 'provider_error',
   },
   {
-    what: 'a summary that stops in the middle',
+    what: 'a stream that ends without a stop event',
     steps: [{ type: 'assistant_text_delta', text: 'Half a' }],
     message: 'The summary broke off.',
   },
   {
-    what: 'a summary without end',
+    what: 'an endless summary',
     steps: Array.from({ length: 1_000 }, () => ({
       type: 'assistant_text_delta' as const,
       text: 'x'.repeat(10_000),
@@ -173,8 +173,8 @@ it.each<{ what: string; steps: ScriptStep[]; message: string }>([
 
 it.each<{ what: string; rest: ScriptStep[] }>([
   { what: 'goes on', rest: sayAndStop('more') },
-  { what: 'ends quietly', rest: [] },
-])('raises an abort when the signal fires and the stream $what', async ({ rest }) => {
+  { what: 'ends without an error', rest: [] },
+])('throws an "AbortError" if the signal is aborted and the stream $what', async ({ rest }) => {
   const abort = new AbortController();
   const steps: ScriptStep[] = [
     { type: 'assistant_text_delta', text: 'Half a' },

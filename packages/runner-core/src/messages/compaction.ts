@@ -18,18 +18,18 @@ export interface CompactionInput {
   signal: AbortSignal;
   toolResultCharCap?: number;
   systemPromptOverride?: string;
-  /** Asked once for the carry-over's id suffix and once for the id of the to-do call. */
+  /** Called for the last part of the summary's message id, then for the id of the to-do call. */
   idFactory?: () => string;
 }
 
-/** What takes the place of the head. */
+/** The messages that replace `head`, and some figures. */
 export interface CompactionResult {
   carryOver: ConversationMessage;
-  /** The active to-do list as a call of the to-do tool, which is where the list is looked up. */
+  /** The active to-do list as a call of `todo_write`, because the app reads the list from the latest such call. */
   todosCarryOver?: ConversationMessage;
   inputChars: number;
   outputChars: number;
-  /** As the provider reported it last. */
+  /** The last usage that the provider reported. */
   usage?: TokenCounts;
 }
 
@@ -38,15 +38,15 @@ export const CARRY_OVER_HEADER = '## Compacted carry-over\n\n';
 const CARRY_OVER_ID = 'msg_carryover_';
 const DEFAULT_TOOL_RESULT_CAP = 4_000;
 const TRUNCATED_MARKER = ' […truncated]';
-/** A stored conversation may hold others, which only a newer app knows. */
+/** A stored conversation may hold other roles, from a newer version of the app. */
 const KNOWN_ROLES: ReadonlySet<string> = new Set(['user', 'assistant', 'tool_result']);
 
-/** Whether a message stands for others that a summary has replaced. */
+/** Whether a message was created to replace older ones. */
 export function isCarryOver({ messageId }: { messageId?: unknown }): boolean {
   return typeof messageId === 'string' && messageId.startsWith(CARRY_OVER_ID);
 }
 
-/** A cheap measure of a conversation, in UTF-16 code units. Images count nothing. */
+/** Estimates the length of a conversation in UTF-16 code units, without its images. */
 export function estimateConversationChars(messages: readonly ConversationMessage[]): number {
   return messages.reduce((sum, message) => sum + sizeOfMessage(message), 0);
 }
@@ -56,7 +56,7 @@ export function sizeOfMessage(message: ConversationMessage): number {
   return message.content.reduce((sum, block) => sum + sizeOfBlock(block), 0);
 }
 
-/** Writes messages as a plain transcript, one line for each block. Only tool results are cut. */
+/** Renders messages as a plain-text transcript. Shortens only tool results. */
 export function renderHeadTranscript(
   head: readonly ConversationMessage[],
   toolResultCharCap = DEFAULT_TOOL_RESULT_CAP,
@@ -76,8 +76,8 @@ export function buildCompactionSystemPrompt(todos: readonly TodoItem[] = []): st
 }
 
 /**
- * Asks the model to summarise the head. Changes no conversation: a failure of any kind raises, so the
- * caller replaces the head only by a finished summary.
+ * Asks the model to summarise `head`. Throws on any failure and changes no conversation, so that the caller replaces
+ * messages only with a finished summary.
  */
 export async function compactConversation(input: CompactionInput): Promise<CompactionResult> {
   const { todos = [], idFactory } = input;
@@ -194,14 +194,14 @@ async function readSummary(
     signal,
   );
 
-  const refuse = createAnswerLimits();
+  const checkLimits = createAnswerLimits();
   let summary = '';
   let usage: TokenCounts | undefined;
   let stopped = false;
   for await (const event of stream) {
     throwIfAborted(signal);
-    const refusal = refuse(event);
-    if (refusal) throw new Error(refusal);
+    const violation = checkLimits(event);
+    if (violation) throw new Error(violation);
     if (event.type === 'assistant_text_delta') summary += event.text;
     if (event.type === 'usage') {
       const { type: _, ...counts } = event;
@@ -213,7 +213,7 @@ async function readSummary(
       break;
     }
   }
-  throwIfAborted(signal); // a provider may end its stream quietly when it is told to stop
+  throwIfAborted(signal); // after an abort, a provider may end its stream without an error
   // A half-written summary must never take the place of the conversation.
   if (!stopped) throw new Error('The summary broke off.');
   return { summary, ...(usage && { usage }) };
@@ -248,7 +248,7 @@ function sizeOfBlock(block: ContentBlock): number {
     case 'error':
       return block.message.length;
     default:
-      return 0; // an image, or a kind that only a newer app knows
+      return 0; // an image, or a type from a newer version of the app
   }
 }
 
@@ -283,7 +283,7 @@ function renderMessage(message: ConversationMessage, toolResultCharCap: number):
   }
 }
 
-/** Nothing for a kind that only a newer app knows. */
+/** Returns undefined for a type from a newer version of the app. */
 function renderToolResult(item: ToolContentItem): string | undefined {
   switch (item.type) {
     case 'text':

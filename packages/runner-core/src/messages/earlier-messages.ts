@@ -2,30 +2,32 @@ import type { Conversation, ConversationMessage } from '@zolt/agent-protocol/con
 import { isCarryOver } from './compaction';
 
 /** A conversation, or its stored form. */
-interface Spoken<Message> {
+interface AnyConversation<Message> {
   messages: Message[];
   earlierMessages?: Message[];
 }
 
-/** All that was said: where the record still has it, in the place of the summary that the model gets. */
+/** Returns all messages, with the original ones in place of the summary if the conversation still has them. */
 export function allMessagesOf<Message extends { messageId?: unknown }>(
-  conversation: Spoken<Message>,
+  conversation: AnyConversation<Message>,
 ): Message[] {
   const { messages, earlierMessages } = conversation;
   if (!earlierMessages) return messages;
   return [...earlierMessages, ...messages.filter((message) => !isCarryOver(message))];
 }
 
-/** What the conversation keeps for its reader when a summary takes the place of its oldest messages. */
-export function earlierMessagesWithout(
+/** Returns the `earlierMessages` to store when a summary replaces `head`. */
+export function earlierMessagesWith(
   { earlierMessages }: Conversation,
   head: ConversationMessage[],
 ): ConversationMessage[] {
-  return allMessagesOf({ messages: head, ...(earlierMessages && { earlierMessages }) }).flatMap(readableOf);
+  return allMessagesOf({ messages: head, ...(earlierMessages && { earlierMessages }) }).flatMap(
+    visiblePartOf,
+  );
 }
 
-/** A message without what only the model reads, which is most of a long conversation. */
-function readableOf(message: ConversationMessage): ConversationMessage[] {
+/** Removes what only the model reads, which is most of a long conversation. */
+function visiblePartOf(message: ConversationMessage): ConversationMessage[] {
   switch (message.role) {
     case 'user':
       return message.isMeta ? [] : [message];
@@ -38,6 +40,6 @@ function readableOf(message: ConversationMessage): ConversationMessage[] {
     case 'tool_result':
       return [{ ...message, content: message.content.filter(({ type }) => type === 'error') }];
     default:
-      return []; // a role that only a newer app knows
+      return []; // a role from a newer version of the app
   }
 }

@@ -5,8 +5,8 @@ const BYTES_PER_BASE64_CHAR = 3 / 4;
 const LEFT_OUT: TextBlock = { type: 'text', text: '[An earlier picture was left out to save room.]' };
 
 /**
- * Each request sends the whole conversation again. When its pictures are too much for that, a line of text stands in
- * the place of the oldest.
+ * Replaces the oldest pictures with a line of text if all pictures together are too large for a request. Each request
+ * sends the whole conversation again.
  */
 export function withoutOldPictures(messages: ConversationMessage[]): ConversationMessage[] {
   const tooOld = new Set<ContentBlock>();

@@ -31,7 +31,7 @@ const unanswered = (toolUseId: string) => ({
   content: [{ type: 'error', message: 'Tool call was cancelled before completing in a previous turn.' }],
 });
 
-it('answers calls that were left without a result, right behind them and in their order', () => {
+it('adds missing tool results directly after the message with the calls, in the same order', () => {
   const messages = [calling('a', 'b', 'c'), saying('Go on'), answering('b'), calling('c')];
   const conversation = conversationOf([...messages]);
   let id = 0;
@@ -45,14 +45,14 @@ it('answers calls that were left without a result, right behind them and in thei
   expect(conversation.updatedAt).not.toBe('before');
 });
 
-it('leaves a conversation alone in which every call is answered', () => {
+it('changes nothing if every call has a result', () => {
   const conversation = conversationOf([calling('a'), answering('a'), answering('lost')]);
   const before = structuredClone(conversation);
   closeOrphanToolUses(conversation, () => 'msg');
   expect(conversation).toEqual(before);
 });
 
-it('pairs an unanswered call for the provider only', async () => {
+it('adds a missing result to the request, but not to the conversation', async () => {
   const messages = [calling('todos'), saying('Hi')];
   const sent = await enrichMessagesForProvider(messages, createRecordingToolHost(), signal);
   expect(sent).toEqual({
@@ -63,7 +63,7 @@ it('pairs an unanswered call for the provider only', async () => {
   expect(messages).toHaveLength(2);
 });
 
-it('puts the text of attachments in their place and leaves dropped ones out', async () => {
+it('replaces attachments with their text and omits dropped ones', async () => {
   const file = (path: string) => ({ type: 'attachment' as const, ref: { kind: 'file' as const, path } });
   const messages: ConversationMessage[] = [
     { role: 'user', content: [file('a.txt'), { type: 'text', text: 'Compare' }, file('long.txt')] },
@@ -96,7 +96,7 @@ it('puts the text of attachments in their place and leaves dropped ones out', as
   expect(messages).toEqual(before);
 });
 
-it('gives the newest message’s files their share first', async () => {
+it('drops the attachments of older messages first', async () => {
   const file = (path: string) => ({ type: 'attachment' as const, ref: { kind: 'file' as const, path } });
   const messages: ConversationMessage[] = [
     { role: 'user', content: [file('old.txt')] },
@@ -109,7 +109,7 @@ it('gives the newest message’s files their share first', async () => {
   expect(summaries.flatMap(({ label, dropped }) => (dropped ? [label] : []))).toEqual(['old.txt']);
 });
 
-it('sends the newest pictures of a long conversation, and a line in the place of the others', async () => {
+it('sends the newest pictures of a long conversation, and a line of text instead of older ones', async () => {
   const picture = { type: 'image' as const, mediaType: 'image/png', data: 'A'.repeat(14 * 1024 * 1024) };
   const messages: ConversationMessage[] = [
     { role: 'user', content: [picture] },

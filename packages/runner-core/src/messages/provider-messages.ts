@@ -14,7 +14,7 @@ import {
 } from './attachments';
 import { withoutOldPictures } from './old-pictures';
 
-/** Where an attachment block stands in a conversation. */
+/** The position of an attachment in a conversation. */
 export interface AttachmentSlot {
   messageIndex: number;
   contentIndex: number;
@@ -30,7 +30,7 @@ export interface EnrichedMessages {
 
 const UNANSWERED_CALL = 'Tool call was cancelled before completing in a previous turn.';
 
-/** Answers every tool call that an earlier turn left without a result. */
+/** Adds an error result for every tool call that an earlier turn left without a result. */
 export function closeOrphanToolUses(conversation: Conversation, makeMessageId: () => string): void {
   const messages = withAnsweredToolUses(conversation.messages, (toolUseId) => ({
     ...placeholderResult(toolUseId),
@@ -52,8 +52,8 @@ export function collectAttachmentSlots(messages: readonly ConversationMessage[])
 }
 
 /**
- * Makes the messages of one provider call: attachments become text as the workspace stands now, and every
- * tool call has a result, also the carried-over to-do list, which is a call that nobody ever ran.
+ * Prepares the messages for one model request. Attachments become their current text, and every tool call gets a
+ * result. That includes the to-do list after a summary, which is stored as a call that never ran.
  */
 export async function enrichMessagesForProvider(
   messages: readonly ConversationMessage[],
@@ -74,43 +74,45 @@ export async function enrichMessagesForProvider(
       }),
     ),
   );
-  const { isDropped, warnings } = shareBudget(slots, attachments, options.budget?.totalCharCap);
+  const { droppedAttachments, warnings } = shareBudget(slots, attachments, options.budget?.totalCharCap);
 
   const inSlotOrder = attachments.values();
   const textFor = (block: ContentBlock): ContentBlock[] => {
     if (block.type !== 'attachment') return [block];
     const attachment = inSlotOrder.next().value;
-    return attachment && !isDropped.has(attachment) ? [{ type: 'text', text: attachment.block }] : [];
+    return attachment && !droppedAttachments.has(attachment)
+      ? [{ type: 'text', text: attachment.block }]
+      : [];
   };
   return {
     messages: paired.map((message) =>
       message.role === 'user' ? { ...message, content: message.content.flatMap(textFor) } : message,
     ),
-    summaries: attachments.map((attachment) => summaryOf(attachment, isDropped.has(attachment))),
+    summaries: attachments.map((attachment) => summaryOf(attachment, droppedAttachments.has(attachment))),
     warnings,
   };
 }
 
-/** The files of the newest message get their share first, older ones what is left. */
+/** Drops attachments that exceed the limit. Attachments of newer messages take precedence over older ones. */
 function shareBudget(
   slots: readonly AttachmentSlot[],
   attachments: readonly MaterializedAttachment[],
   totalCharCap = DEFAULT_TOTAL_CAP,
-): { isDropped: ReadonlySet<MaterializedAttachment>; warnings: string[] } {
-  const isDropped = new Set<MaterializedAttachment>();
+): { droppedAttachments: ReadonlySet<MaterializedAttachment>; warnings: string[] } {
+  const droppedAttachments = new Set<MaterializedAttachment>();
   const allWarnings: string[] = [];
   let left = totalCharCap;
   for (const newest of [...new Set(slots.map(({ messageIndex }) => messageIndex))].reverse()) {
     const ofMessage = attachments.filter((_, index) => slots[index]?.messageIndex === newest);
     const { dropped, warnings, totalChars } = enforceBudget(ofMessage, { totalCharCap: left });
-    for (const attachment of dropped) isDropped.add(attachment);
+    for (const attachment of dropped) droppedAttachments.add(attachment);
     allWarnings.push(...warnings);
     left -= totalChars;
   }
-  return { isDropped, warnings: allWarnings };
+  return { droppedAttachments, warnings: allWarnings };
 }
 
-/** Copies the list and puts a result behind every message that holds unanswered calls. */
+/** Returns a copy in which results for unanswered calls directly follow the message with the calls. */
 function withAnsweredToolUses(
   messages: readonly ConversationMessage[],
   makeResult: (toolUseId: string) => ToolResultMessage,

@@ -1,4 +1,7 @@
-/** Windows lets nobody replace a file that a virus scanner or an editor is reading, which mostly takes a moment. */
+/**
+ * Windows refuses to replace a file while a virus scanner or an editor reads it. That rarely takes long, so callers
+ * retry.
+ */
 export const FILE_IN_USE_LIMIT_MS = 100;
 export const FILE_IN_USE_PAUSE_MS = 10;
 

@@ -53,7 +53,7 @@ const replace = (name: string, text: string) =>
   createFolderFiles(root, denyEnv).replace(join(root, name), text);
 const remove = (name: string) => createFolderFiles(root, denyEnv).remove(join(root, name));
 
-it('reads, replaces and removes files, also where links lead to other places of the folder', async () => {
+it('reads, replaces and removes files, also through links within the folder', async () => {
   symlinkSync('src', join(root, 'linked'));
   symlinkSync('src/a.txt', join(root, 'link.txt'));
   expect([await read('linked/a.txt'), await read('link.txt')]).toEqual(['a', 'a']);
@@ -70,7 +70,7 @@ it('reads, replaces and removes files, also where links lead to other places of 
   expect(readdirSync(join(root, 'src'))).toEqual(['new']);
 });
 
-it('creates files, and replaces none, also on a memory stick under Windows', async () => {
+it('creates new files but never overwrites one, even on a Windows memory stick without hard links', async () => {
   disk.linkError = 'EISDIR';
   const create = (text: string) => createFolderFiles(root).create(join(root, 'new.txt'), text);
   expect([await create('first'), await create('second')]).toEqual([true, false]);
@@ -78,7 +78,7 @@ it('creates files, and replaces none, also on a memory stick under Windows', asy
   disk.linkError = undefined;
 });
 
-it('waits for a file that another program reads for a moment under Windows', async () => {
+it('retries on Windows while another program reads the file', async () => {
   const { platform } = process;
   onTestFinished(() => void Object.defineProperty(process, 'platform', { value: platform }));
   Object.defineProperty(process, 'platform', { value: 'win32' });
@@ -89,7 +89,7 @@ it('waits for a file that another program reads for a moment under Windows', asy
   expect(await createFolderFiles(root).create(join(root, 'new.txt'), 'new')).toBe(true);
 });
 
-it('neither reads nor changes what lies elsewhere, is denied or is no file', async () => {
+it('reads and changes regular files only, and none that are denied or outside the folder', async () => {
   writeFileSync(join(root, '.env'), 'secret');
   writeFileSync(join(root, 'large.txt'), 'x'.repeat(MAX_BYTES + 1));
   symlinkSync('.env', join(root, 'settings.txt'));
@@ -122,20 +122,20 @@ it('neither reads nor changes what lies elsewhere, is denied or is no file', asy
   ]);
 });
 
-it('stays in the folder while a program keeps turning a link elsewhere', async () => {
+it('stays in the folder while another program keeps redirecting a link', async () => {
   const elsewhere = join(base, 'elsewhere');
   mkdirSync(elsewhere);
   writeFileSync(join(elsewhere, 'a.txt'), 'secret');
-  const turnLink = (target: string) => {
+  const retargetLink = (target: string) => {
     symlinkSync(target, join(root, 'next'));
     renameSync(join(root, 'next'), join(root, 'link'));
   };
   let isDone = false;
-  const turning = (async () => {
-    for (let turn = 0; !isDone; turn++) {
-      turnLink(turn % 2 === 0 ? 'src' : elsewhere);
-      // Now and then the processor is left to the work that this disturbs: there may be only one.
-      await (turn % 16 === 0 ? delay(1) : new Promise(setImmediate));
+  const retargeting = (async () => {
+    for (let count = 0; !isDone; count++) {
+      retargetLink(count % 2 === 0 ? 'src' : elsewhere);
+      // Pauses regularly, so that the file operations below make progress even with a single processor core.
+      await (count % 16 === 0 ? delay(1) : new Promise(setImmediate));
     }
   })();
 
@@ -147,14 +147,14 @@ it('stays in the folder while a program keeps turning a link elsewhere', async (
     await remove('link/b.txt').catch(() => undefined);
   }
   isDone = true;
-  await turning;
+  await retargeting;
   expect(seen).toContain('b');
   expect(seen).not.toContain('secret');
   expect(readdirSync(elsewhere)).toEqual(['a.txt']);
   expect(readFileSync(join(elsewhere, 'a.txt'), 'utf8')).toBe('secret');
 });
 
-it('clears away what a killed replacement left', async () => {
+it('deletes old temporary files that a killed process left behind', async () => {
   const [old, young] = ['.zolt-00000000000a.tmp', '.zolt-00000000000b.tmp'];
   for (const name of [old, young]) writeFileSync(join(root, name), 'half');
   utimesSync(join(root, old), 1, 1);
@@ -162,7 +162,7 @@ it('clears away what a killed replacement left', async () => {
   expect(readdirSync(root).sort()).toEqual([young, 'new.txt', 'src']);
 });
 
-it('creates a file only under a free name, and leaves nothing else behind', async () => {
+it('creates a file only if its name is free, and leaves no temporary files behind', async () => {
   const files = createFolderFiles(root, denyEnv);
   const target = join(root, 'images', 'cat.png');
   const made = await Promise.all(['first', 'second'].map((text) => files.create(target, text)));
@@ -175,7 +175,7 @@ it('creates a file only under a free name, and leaves nothing else behind', asyn
   await expect(files.create(join(root, '.env'), 'x')).rejects.toThrow('policy');
 });
 
-it('streams files however large, but nothing from outside', async () => {
+it('streams large files, but none from outside the folder', async () => {
   const files = createFolderFiles(root, denyEnv);
   writeFileSync(join(root, 'film'), 'x'.repeat(200_000));
   let length = 0;

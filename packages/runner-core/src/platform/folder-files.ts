@@ -19,8 +19,8 @@ import { promisify } from 'node:util';
 import { FILE_IN_USE_LIMIT_MS, FILE_IN_USE_PAUSE_MS, isFileInUse } from './file-in-use';
 import type { FolderFiles } from './index';
 
-// A search opens thousands of files, and these take a third of the time of their namesakes in node:fs/promises.
-// What needs no disk, such as asking about an open file, is faster still when it is done at once.
+// A search opens thousands of files, and these functions take a third of the time of their counterparts in
+// node:fs/promises. Calls that need no disk access, such as `fstat`, are faster still when synchronous.
 const copyFile = promisify(callbacks.copyFile);
 const fchmod = promisify(callbacks.fchmod);
 const fsync = promisify(callbacks.fsync);
@@ -35,12 +35,12 @@ const stat = promisify(callbacks.stat);
 const unlink = promisify(callbacks.unlink);
 const writeFile = promisify(callbacks.writeFile);
 
-/** A folder held open: what is done by its paths happens in this very folder, whatever takes its place meanwhile. */
+/** An open folder. On Linux, paths from `pathOf` lead into this very folder, even if another one takes its place. */
 export interface HeldFolder {
-  /** For calls that follow no link standing there. */
+  /** Returns the path of an entry. Use it only with functions that don't follow a link there. */
   pathOf(name: string): string;
   /**
-   * Holds one of its folders. Fails for anything else, also for a link to a folder. A name that is no valid text comes
+   * Opens a subfolder. Throws for anything else, including a link to a folder. A name that is not valid UTF-8 is passed
    * as bytes.
    */
   enter(name: string | Buffer): HeldFolder;
@@ -48,24 +48,23 @@ export interface HeldFolder {
 }
 
 interface OpenFolder extends Pick<HeldFolder, 'pathOf'> {
-  /** Where it really lies. */
-  place: string;
+  realPath: string;
 }
 
-// Windows has neither flag. Without the second one, opening a pipe waits for somebody at its other end.
-const CAREFULLY = (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
-const READING = constants.O_RDONLY | CAREFULLY;
-const FOLDER = constants.O_RDONLY | (constants.O_DIRECTORY ?? 0);
+// Windows has neither flag. Without `O_NONBLOCK`, opening a pipe would wait for a process at its other end.
+const SAFE_FLAGS = (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
+const READ_FLAGS = constants.O_RDONLY | SAFE_FLAGS;
+const FOLDER_FLAGS = constants.O_RDONLY | (constants.O_DIRECTORY ?? 0);
 const LINK_ERRORS = ['ELOOP', 'EMLINK'];
 
 const onWindows = process.platform === 'win32';
 
-/** Linux gives every open folder a path of its own, which no link can turn elsewhere. */
+/** On Linux, an open folder has a path such as "/proc/self/fd/7", which no link can redirect. */
 const hasDescriptorPaths = process.platform === 'linux';
 
-/** A replacement that was killed halfway leaves such a file; once it is old, nobody writes it any more. */
-const UNFINISHED_NAME = /^\.zolt-[0-9a-f]{12}\.tmp$/;
-const UNFINISHED_AGE_MS = 60_000;
+/** Temporary files remain if the app is killed while it writes a file. After a minute, they are no longer in use. */
+const TEMP_FILE_NAME = /^\.zolt-[0-9a-f]{12}\.tmp$/;
+const TEMP_FILE_MAX_AGE_MS = 60_000;
 
 export function createFolderFiles(
   root: string,
@@ -73,56 +72,56 @@ export function createFolderFiles(
 ): FolderFiles {
   let realRoot: string | undefined;
 
-  function assertAllowed(place: string): void {
+  function assertAllowed(realPath: string): void {
     realRoot ??= realpathSync.native(root);
-    const inside = relative(realRoot, place);
+    const inside = relative(realRoot, realPath);
     if (inside === '..' || inside.startsWith(`..${sep}`) || isAbsolute(inside)) {
       throw new Error('it lies outside the workspace');
     }
     if (isDenied(inside.replaceAll(sep, '/'))) throw new Error('it is blocked by the workspace policy');
   }
 
-  /** Makes the folders that are missing, each in the one before. */
-  async function inFolder<T>(path: string, work: (folder: OpenFolder) => Promise<T>): Promise<T> {
+  /** Runs `work` in a folder. Creates the folder and its parents if they are missing. */
+  async function withFolder<T>(path: string, work: (folder: OpenFolder) => Promise<T>): Promise<T> {
     const descriptor = await openFolder(path);
     try {
-      const place = placeOf(descriptor, path);
-      assertAllowed(place);
-      return await work({ place, pathOf: wayInto(descriptor, place) });
+      const realPath = realPathOf(descriptor, path);
+      assertAllowed(realPath);
+      return await work({ realPath, pathOf: pathBuilderFor(descriptor, realPath) });
     } finally {
       closeSync(descriptor);
     }
   }
 
   async function openFolder(path: string): Promise<number> {
-    const real = await realpath(path).catch(unless('ENOENT'));
-    if (real !== undefined) return open(real, FOLDER | CAREFULLY);
-    return inFolder(dirname(path), async ({ pathOf }) => {
+    const real = await realpath(path).catch(ignoring('ENOENT'));
+    if (real !== undefined) return open(real, FOLDER_FLAGS | SAFE_FLAGS);
+    return withFolder(dirname(path), async ({ pathOf }) => {
       const missing = pathOf(basename(path));
-      await mkdir(missing).catch(unless('EEXIST'));
-      return open(missing, FOLDER | CAREFULLY);
+      await mkdir(missing).catch(ignoring('EEXIST'));
+      return open(missing, FOLDER_FLAGS | SAFE_FLAGS);
     });
   }
 
-  /** Opening a device can already have an effect, so a link is followed only after a look at where it leads. */
+  /** Checks the target of a link before anything opens it, because opening a device can already have an effect. */
   function allowedTarget(path: string): string {
     const target = realpathSync.native(path);
     assertAllowed(target);
     return target;
   }
 
-  /** Gives the size of the open file. */
+  /** Throws if the open file must not be read. Returns its size. */
   function checkFile(descriptor: number, path: string, maxBytes: number): number {
     const status = fstatSync(descriptor);
     if (!status.isFile()) throw new Error('it is not a regular file');
     if (status.size > maxBytes) throw new Error(`it is ${status.size} bytes; max ${maxBytes}`);
-    assertAllowed(placeOf(descriptor, path));
+    assertAllowed(realPathOf(descriptor, path));
     return status.size;
   }
 
   async function openForReading(path: string): Promise<number> {
-    const descriptor = await open(path, READING).catch(unless(...LINK_ERRORS));
-    return descriptor ?? open(allowedTarget(path), READING);
+    const descriptor = await open(path, READ_FLAGS).catch(ignoring(...LINK_ERRORS));
+    return descriptor ?? open(allowedTarget(path), READ_FLAGS);
   }
 
   return {
@@ -136,7 +135,7 @@ export function createFolderFiles(
     },
 
     readNow(path, maxBytes) {
-      const descriptor = openSync(allowedTarget(path), READING);
+      const descriptor = openSync(allowedTarget(path), READ_FLAGS);
       try {
         checkFile(descriptor, path, maxBytes);
         return readFileSync(descriptor);
@@ -157,89 +156,95 @@ export function createFolderFiles(
     },
 
     async replace(path, data) {
-      const target = (await realpath(path).catch(unless('ENOENT'))) ?? path;
+      const target = (await realpath(path).catch(ignoring('ENOENT'))) ?? path;
       const name = basename(target);
-      await inFolder(dirname(target), async ({ place, pathOf }) => {
-        assertAllowed(join(place, name));
-        const mode = await whenFree(() => modeOfWritableFile(pathOf(name)));
-        await writeBeside(pathOf, data, (fresh) => whenFree(() => rename(fresh, pathOf(name))), mode);
+      await withFolder(dirname(target), async ({ realPath, pathOf }) => {
+        assertAllowed(join(realPath, name));
+        const mode = await retryWhileInUse(() => modeOfWritableFile(pathOf(name)));
+        await writeViaTempFile(
+          pathOf,
+          data,
+          (tempPath) => retryWhileInUse(() => rename(tempPath, pathOf(name))),
+          mode,
+        );
       });
     },
 
     create: (path, data, mode) =>
-      inFolder(dirname(path), async ({ place, pathOf }) => {
+      withFolder(dirname(path), async ({ realPath, pathOf }) => {
         const name = basename(path);
-        assertAllowed(join(place, name));
-        const putInPlace = async (fresh: string) => {
-          const isPlaced = await placeNew(fresh, pathOf(name)).catch(unless('EEXIST'));
-          await whenFree(() => unlink(fresh));
+        assertAllowed(join(realPath, name));
+        const putInPlace = async (tempPath: string) => {
+          const isPlaced = await linkOrCopy(tempPath, pathOf(name)).catch(ignoring('EEXIST'));
+          await retryWhileInUse(() => unlink(tempPath));
           return isPlaced === true;
         };
-        return writeBeside(pathOf, data, putInPlace, mode);
+        return writeViaTempFile(pathOf, data, putInPlace, mode);
       }),
 
     remove: (path) =>
-      inFolder(dirname(path), async ({ place, pathOf }) => {
-        assertAllowed(join(place, basename(path)));
-        await whenFree(() => unlink(pathOf(basename(path))));
+      withFolder(dirname(path), async ({ realPath, pathOf }) => {
+        assertAllowed(join(realPath, basename(path)));
+        await retryWhileInUse(() => unlink(pathOf(basename(path))));
       }),
 
     move: (from, to) =>
-      inFolder(dirname(from), (source) =>
-        inFolder(dirname(to), async (target) => {
-          assertAllowed(join(source.place, basename(from)));
-          assertAllowed(join(target.place, basename(to)));
-          await whenFree(() => rename(source.pathOf(basename(from)), target.pathOf(basename(to))));
+      withFolder(dirname(from), (source) =>
+        withFolder(dirname(to), async (target) => {
+          assertAllowed(join(source.realPath, basename(from)));
+          assertAllowed(join(target.realPath, basename(to)));
+          await retryWhileInUse(() => rename(source.pathOf(basename(from)), target.pathOf(basename(to))));
         }),
       ),
   };
 }
 
-/** For lists and looks, and for whatever else must happen in one folder. The whole app waits while it opens. */
+/** Opens a folder for work that must happen in this very folder, such as listing it. Blocks the app while opening. */
 export function holdFolder(path: string): HeldFolder {
   if (onWindows) assertFolder(statSync(path), path);
-  return hold(path, openSync(path, FOLDER));
+  return hold(path, openSync(path, FOLDER_FLAGS));
 }
 
 function hold(path: string, descriptor: number): HeldFolder {
-  const pathOf = wayInto(descriptor, path);
+  const pathOf = pathBuilderFor(descriptor, path);
   return {
     pathOf,
     enter(name) {
-      const way = typeof name === 'string' ? pathOf(name) : Buffer.concat([Buffer.from(pathOf('')), name]);
-      const place = join(path, String(name));
-      if (onWindows) assertFolder(lstatSync(way), place);
-      return hold(place, openSync(way, FOLDER | CAREFULLY));
+      const entryPath =
+        typeof name === 'string' ? pathOf(name) : Buffer.concat([Buffer.from(pathOf('')), name]);
+      const subfolder = join(path, String(name));
+      if (onWindows) assertFolder(lstatSync(entryPath), subfolder);
+      return hold(subfolder, openSync(entryPath, FOLDER_FLAGS | SAFE_FLAGS));
     },
     release: () => closeSync(descriptor),
   };
 }
 
-/** Where no flag for opening says so, somebody has to look first. */
+/** Replaces the flag `O_DIRECTORY`, which Windows lacks. */
 function assertFolder(found: Stats, path: string): void {
   if (found.isDirectory()) return;
   throw Object.assign(new Error(`ENOTDIR: not a directory, open '${path}'`), { code: 'ENOTDIR' });
 }
 
-function wayInto(descriptor: number, place: string): HeldFolder['pathOf'] {
-  const way = hasDescriptorPaths ? `/proc/self/fd/${descriptor}` : place;
-  return (name) => `${way}${sep}${name}`;
+function pathBuilderFor(descriptor: number, path: string): HeldFolder['pathOf'] {
+  const folder = hasDescriptorPaths ? `/proc/self/fd/${descriptor}` : path;
+  return (name) => `${folder}${sep}${name}`;
 }
 
-/** Where an open file or folder really lies, even if its path leads elsewhere by now. */
-function placeOf(descriptor: number, path: string): string {
+/** Returns the real path of an open file or folder. On macOS and Windows, throws if `path` leads elsewhere by now. */
+function realPathOf(descriptor: number, path: string): string {
   if (hasDescriptorPaths) {
-    const place = readlinkSync(`/proc/self/fd/${descriptor}`);
-    return place.replace(/ \(deleted\)$/, '');
+    const realPath = readlinkSync(`/proc/self/fd/${descriptor}`);
+    return realPath.replace(/ \(deleted\)$/, '');
   }
-  const place = realpathSync.native(path);
+  const realPath = realpathSync.native(path);
   const opened = fstatSync(descriptor, { bigint: true });
-  const named = statSync(place, { bigint: true });
-  // Some versions of Node name another device for an open file on Windows than for its path.
+  const named = statSync(realPath, { bigint: true });
+  // On Windows, some versions of Node report different devices for an open file and for its path.
   if (opened.ino !== named.ino || (!onWindows && opened.dev !== named.dev)) {
     throw new Error('it was replaced while it was being opened');
   }
-  return place;
+  return realPath;
 }
 
 async function readBytes(descriptor: number, size: number): Promise<Uint8Array> {
@@ -247,62 +252,68 @@ async function readBytes(descriptor: number, size: number): Promise<Uint8Array> 
   let filled = 0;
   while (filled < size) {
     const { bytesRead } = await read(descriptor, bytes, filled, size - filled, null);
-    if (bytesRead === 0) break; // it has become shorter
+    if (bytesRead === 0) break; // the file has become shorter meanwhile
     filled += bytesRead;
   }
   return bytes.subarray(0, filled);
 }
 
-/** Writes the whole content to a file beside the one it is meant for, which `putInPlace` then turns it into. */
-async function writeBeside<T>(
+/** Writes the whole content to a temporary file in the same folder. `putInPlace` then gives the file its final name. */
+async function writeViaTempFile<T>(
   pathOf: OpenFolder['pathOf'],
   data: string | Uint8Array,
-  putInPlace: (fresh: string) => Promise<T>,
+  putInPlace: (tempPath: string) => Promise<T>,
   mode?: number,
 ): Promise<T> {
-  const fresh = pathOf(`.zolt-${randomBytes(6).toString('hex')}.tmp`);
-  const descriptor = await open(fresh, 'wx', mode);
+  const tempPath = pathOf(`.zolt-${randomBytes(6).toString('hex')}.tmp`);
+  const descriptor = await open(tempPath, 'wx', mode);
   try {
     try {
       await writeFile(descriptor, data);
-      await fsync(descriptor); // after a power cut, the new file would be there without its content
+      await fsync(descriptor); // without this, a power cut could leave the new file without its content
       if (mode !== undefined) await fchmod(descriptor, mode);
     } finally {
       closeSync(descriptor);
     }
-    const result = await putInPlace(fresh);
-    await removeUnfinished(pathOf).catch(() => undefined); // the file is written all the same
+    const result = await putInPlace(tempPath);
+    await removeOldTempFiles(pathOf).catch(() => undefined); // the new file is in place even if this fails
     return result;
   } catch (error) {
-    await unlink(fresh).catch(() => undefined); // the first failure is the one to tell
+    await unlink(tempPath).catch(() => undefined); // the first error matters, not one from cleaning up
     throw error;
   }
 }
 
-/** Does something with a file that Windows refuses for a moment while another program uses it. */
-async function whenFree<T>(act: () => Promise<T>, giveUpAt = Date.now() + FILE_IN_USE_LIMIT_MS): Promise<T> {
+/** Retries an operation for a moment while Windows refuses it because another program uses the file. */
+async function retryWhileInUse<T>(
+  act: () => Promise<T>,
+  deadline = Date.now() + FILE_IN_USE_LIMIT_MS,
+): Promise<T> {
   try {
     return await act();
   } catch (error) {
-    if (!isFileInUse(error) || Date.now() > giveUpAt) throw error;
+    if (!isFileInUse(error) || Date.now() > deadline) throw error;
     await delay(FILE_IN_USE_PAUSE_MS);
-    return whenFree(act, giveUpAt);
+    return retryWhileInUse(act, deadline);
   }
 }
 
-/** Gives a file a second name. Memory sticks know no such thing, each system says so differently, and they get a copy. */
-async function placeNew(fresh: string, path: string): Promise<true> {
-  const isLinked = await link(fresh, path).then(
+/**
+ * Gives a file a second name, or copies it if that fails: memory sticks don't support hard links, and each system
+ * reports that with a different error.
+ */
+async function linkOrCopy(tempPath: string, path: string): Promise<true> {
+  const isLinked = await link(tempPath, path).then(
     () => true,
     () => false,
   );
-  if (!isLinked) await copyFile(fresh, path, constants.COPYFILE_EXCL); // fails, too, where a file stands
+  if (!isLinked) await copyFile(tempPath, path, constants.COPYFILE_EXCL); // also fails if the file exists
   return true;
 }
 
-/** Nothing when there is no file yet. Fails for what may not be written or is no file. */
+/** Returns undefined if the file does not exist yet. Throws if it is not writable or not a regular file. */
 async function modeOfWritableFile(path: string): Promise<number | undefined> {
-  const descriptor = await open(path, constants.O_WRONLY | CAREFULLY).catch(unless('ENOENT'));
+  const descriptor = await open(path, constants.O_WRONLY | SAFE_FLAGS).catch(ignoring('ENOENT'));
   if (descriptor === undefined) return undefined;
   try {
     const status = fstatSync(descriptor);
@@ -313,15 +324,15 @@ async function modeOfWritableFile(path: string): Promise<number | undefined> {
   }
 }
 
-async function removeUnfinished(pathOf: OpenFolder['pathOf']): Promise<void> {
-  for (const name of (await readdir(pathOf('.'))).filter((name) => UNFINISHED_NAME.test(name))) {
+async function removeOldTempFiles(pathOf: OpenFolder['pathOf']): Promise<void> {
+  for (const name of (await readdir(pathOf('.'))).filter((name) => TEMP_FILE_NAME.test(name))) {
     const { mtimeMs } = await stat(pathOf(name));
-    if (Date.now() - mtimeMs > UNFINISHED_AGE_MS) await unlink(pathOf(name));
+    if (Date.now() - mtimeMs > TEMP_FILE_MAX_AGE_MS) await unlink(pathOf(name));
   }
 }
 
-/** For `catch`: these errors become undefined. */
-function unless(...codes: string[]): (error: NodeJS.ErrnoException) => undefined {
+/** Returns a handler for `catch` that turns errors with these codes into undefined. */
+function ignoring(...codes: string[]): (error: NodeJS.ErrnoException) => undefined {
   return (error) => {
     if (!codes.includes(error.code ?? '')) throw error;
   };

@@ -1,4 +1,4 @@
-/** What the engine and the tools ask of the computer they run on. */
+/** What the engine and the tools need from the system they run on. */
 export interface RunnerPlatform {
   fs: PlatformFs;
   path: PlatformPath;
@@ -10,7 +10,7 @@ export interface RunnerPlatform {
 
 /** Every operation but `isFile` and `isLink` fails with the operating system's own error. */
 export interface PlatformFs {
-  /** Creates missing parents too; an existing folder is fine. */
+  /** Also creates missing parents. Does nothing if the folder exists. */
   mkdir(path: string): Promise<void>;
   /** Malformed UTF-8 becomes replacement characters. */
   readFile(path: string): Promise<string>;
@@ -18,9 +18,9 @@ export interface PlatformFs {
   writeFile(path: string, text: string): Promise<void>;
   /** Removes one file, never a folder. */
   rm(path: string): Promise<void>;
-  /** Follows links; false when there is no way to tell. */
+  /** Follows links. False if the path can't be examined. */
   isFile(path: string): Promise<boolean>;
-  /** Looks at the entry itself, so that a link whose target is missing counts; false when there is no way to tell. */
+  /** Whether the path is a link, even one without a target. False if the path can't be examined. */
   isLink(path: string): Promise<boolean>;
   readDir(path: string): Promise<DirectoryEntry[]>;
   /** Follows links. */
@@ -31,40 +31,40 @@ export interface PlatformFs {
   /** Creates or replaces the file, but not its folder. */
   writeBytes(path: string, bytes: Uint8Array): Promise<void>;
   /**
-   * The files of one folder, for work on what others own. `isDenied` refuses places inside it, given relative to
-   * the folder with "/" between the segments.
+   * Gives access to the files of one folder only, such as the student's project. `isDenied` can block paths in the
+   * folder. It receives relative paths with "/" as the separator.
    */
   filesOf(root: string, isDenied?: (relative: string) => boolean): FolderFiles;
 }
 
 /**
- * Takes absolute paths, which may lead through links to other places of the folder. Nothing outside the folder is
- * read or changed, whatever other programs rename or link there meanwhile.
+ * Takes absolute paths, which may lead through links within the folder. Nothing outside the folder is read or changed.
+ * On Linux, that holds even if another program moves or links files meanwhile.
  */
 export interface FolderFiles {
-  /** Fails for anything but a regular file of at most that size. */
+  /** Throws unless the path leads to a regular file of at most `maxBytes`. */
   read(path: string, maxBytes: number): Promise<Uint8Array>;
-  /** As `read`, while the whole app waits. */
+  /** Synchronous `read`; blocks the whole app. */
   readNow(path: string, maxBytes: number): Uint8Array;
-  /** A regular file of any size, piece by piece, from that byte on. */
+  /** Reads a regular file of any size in pieces, starting at byte `from`. */
   stream(path: string, from?: number): Promise<FileStream>;
   /** Writes the whole file or, when that fails, leaves the old one as it was. Creates missing folders. */
   replace(path: string, data: string | Uint8Array): Promise<void>;
   /**
-   * The same for a new file, with the rights in `mode` where the system knows such. Does nothing and gives false
-   * when something of that name is there already.
+   * Like `replace`, but only for a new file: returns false if the name is taken. `mode` sets the permissions on systems
+   * that have them.
    */
   create(path: string, data: string | Uint8Array, mode?: number): Promise<boolean>;
-  /** Removes one file, never a folder; of a link, the link itself. */
+  /** Removes a file or a link, but never a folder or the target of a link. */
   remove(path: string): Promise<void>;
-  /** Moves a file or folder within the folder; of a link, the link itself. Creates missing folders. */
+  /** Moves a file, a folder or a link (not its target) within the folder. Creates missing folders. */
   move(from: string, to: string): Promise<void>;
 }
 
 export interface FileStream {
-  /** Of the whole file. */
+  /** Size of the whole file, even if the stream starts later. */
   size: number;
-  /** The file stays open until they are read or destroyed. */
+  /** The file stays open until the bytes are read or destroyed. */
   bytes: AsyncIterable<Uint8Array> & { destroy(): void };
 }
 
@@ -74,7 +74,7 @@ export interface PlatformPath {
   dirname(path: string): string;
   isAbsolute(path: string): boolean;
   join(...parts: string[]): string;
-  /** Absolute when no relative path leads there, as between two drives. */
+  /** Returns an absolute path if there is no relative one, such as between two drives. */
   relative(from: string, to: string): string;
   resolve(...parts: string[]): string;
 }
@@ -99,7 +99,7 @@ export function setRunnerPlatform(platform: RunnerPlatform): void {
   installed = platform;
 }
 
-/** Ask at the moment of use: the platform may be replaced. */
+/** Call this whenever you need the platform instead of keeping the result, because the platform may be replaced. */
 export function getRunnerPlatform(): RunnerPlatform {
   if (!installed) {
     throw new Error(

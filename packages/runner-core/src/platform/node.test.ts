@@ -5,7 +5,7 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { getRunnerPlatform, setRunnerPlatform } from './index';
 import { installNodeRunnerPlatform, nodeRunnerPlatform } from './node';
 
-it('has no platform until a host installs one, and then the newest', () => {
+it('throws until a host installs a platform, then returns the newest one', () => {
   expect(() => getRunnerPlatform()).toThrow(/^runner-core: no host platform installed\./);
   installNodeRunnerPlatform();
   expect(getRunnerPlatform()).toBe(nodeRunnerPlatform);
@@ -41,7 +41,7 @@ describe('files', () => {
     await expect(fs.rm(file)).rejects.toThrow('ENOENT');
   });
 
-  it('lists a link as neither file nor folder, but follows it when examined', async () => {
+  it('lists a link as neither file nor folder, but follows it in `stat` and `isFile`', async () => {
     await fs.writeFile(join(root, 'real.txt'), 'abc');
     await symlink(join(root, 'real.txt'), join(root, 'link'));
     await symlink(join(root, 'gone'), join(root, 'dangling'));

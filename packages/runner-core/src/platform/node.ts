@@ -6,7 +6,8 @@ import { promisify } from 'node:util';
 import { createFolderFiles } from './folder-files';
 import { type PlatformFs, type RunnerPlatform, setRunnerPlatform } from './index';
 
-// A search opens thousands of files, and these take a third of the time of their namesakes in node:fs/promises.
+// A search opens thousands of files, and these functions take a third of the time of their counterparts in
+// node:fs/promises.
 const readFile = promisify(callbacks.readFile);
 const stat = promisify(callbacks.stat);
 
@@ -21,14 +22,14 @@ const fs: PlatformFs = {
     try {
       return (await stat(path)).isFile();
     } catch {
-      return false; // what cannot be examined cannot be used as a file either
+      return false; // a path that can't be examined can't be used as a file either
     }
   },
   async isLink(path) {
     try {
       return (await lstat(path)).isSymbolicLink();
     } catch {
-      return false; // nothing there, or nothing that a caller could reach
+      return false; // missing or not accessible
     }
   },
   async readDir(path) {
@@ -66,6 +67,6 @@ export function installNodeRunnerPlatform(): void {
 }
 
 async function replaceFile(path: string, data: string | Uint8Array): Promise<void> {
-  const target = await realpath(path).catch(() => path); // none yet
+  const target = await realpath(path).catch(() => path); // the file does not exist yet
   await createFolderFiles(dirname(target)).replace(target, data);
 }

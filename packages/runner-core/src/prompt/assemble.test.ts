@@ -8,7 +8,7 @@ function sectionsOf(context: PromptContext): string[] {
   return assembleSystemPrompt(context).split('\n\n');
 }
 
-test('the desktop prompt holds its sections in order and leaves out those with nothing to say', () => {
+test('the desktop prompt has its sections in order and omits empty ones', () => {
   const always = [
     '당신은 Zolt 코딩 에이전트입니다.',
     '소통 방식:',
@@ -45,7 +45,7 @@ test('the desktop prompt holds its sections in order and leaves out those with n
   expect(openings(full, everything)).toEqual(everything);
 });
 
-test('only the shared behavioural sections follow the locale, and both languages name the same things', () => {
+test('only the shared behavioural sections are translated, and both languages use the same terms', () => {
   const korean = sectionsOf(desktop);
   const english = sectionsOf({ ...desktop, locale: 'en' });
   const translated = english.filter((section) => !/[가-힣]/.test(section));
@@ -62,20 +62,20 @@ test('only the shared behavioural sections follow the locale, and both languages
 test.each([
   { recipe: 'subagent-explore', lines: 32 },
   { recipe: 'subagent-general', lines: 15 },
-])('$recipe says the same whatever else is known', ({ recipe, lines }) => {
+])('the prompt of $recipe is the same in every context', ({ recipe, lines }) => {
   const prompt = assembleSystemPrompt({ recipe, locale: 'en' });
   expect(prompt.split('\n')).toHaveLength(lines);
   expect(assembleSystemPrompt({ ...desktop, recipe, toolNames: [], projectMemory: 'x' })).toBe(prompt);
 });
 
-test('project rules follow the editor prompt unchanged, blank ones left out', () => {
+test('project rules are appended to the editor prompt unchanged, without blank ones', () => {
   const editor = assembleSystemPrompt({ recipe: 'vscode-main', locale: 'en', extraSections: [' \n'] });
   expect(editor.split('\n\n')).toHaveLength(11);
   const ruled = { recipe: 'vscode-main', locale: 'en', extraSections: ['  A', ' ', 'B\nC'] };
   expect(assembleSystemPrompt(ruled)).toBe(`${editor}\n\n  A\n\nB\nC`);
 });
 
-test.each(['vscode', 'constructor'])('an unknown recipe (%s) is an error', (recipe) => {
+test.each(['vscode', 'constructor'])('throws for the unknown recipe "%s"', (recipe) => {
   expect(() => assembleSystemPrompt({ recipe, locale: 'ko' })).toThrow(
     `Unknown system-prompt recipe: ${recipe}`,
   );

@@ -2,8 +2,8 @@ import { recipes } from './recipes';
 import type { PromptContext } from './types';
 
 /**
- * Renders the system prompt of the context's recipe: its sections, a blank line between neighbours.
- * The same context always gives the same text, so that a provider can cache it.
+ * Renders the system prompt for `context.recipe`. The same context always gives the same text, so that a provider can
+ * cache it.
  */
 export function assembleSystemPrompt(context: PromptContext): string {
   const recipe = recipes.get(context.recipe);

@@ -14,7 +14,7 @@ import { subagentPieces } from './pieces/subagent';
 import { vscodePieces } from './pieces/vscode';
 import type { PromptPiece, PromptRecipe } from './types';
 
-/** What each kind of agent is told, in order. */
+/** The sections of each agent's system prompt, in order. */
 export const recipes: ReadonlyMap<string, PromptRecipe> = new Map(
   [
     recipe('desktop-main', [
@@ -26,7 +26,7 @@ export const recipes: ReadonlyMap<string, PromptRecipe> = new Map(
       parallelWork,
       truthfulReporting,
       desktopPieces.toolCatalog,
-      // Says what the tools above cannot reach on the one host that is no computer.
+      // Tells the agent on a tablet what it can't do there.
       desktopPieces.tabletSurface,
       desktopPieces.skillCatalog,
       taskManagement,
@@ -34,7 +34,7 @@ export const recipes: ReadonlyMap<string, PromptRecipe> = new Map(
       desktopPieces.environment,
       desktopPieces.outputTone,
       desktopPieces.safety,
-      // Written by the student and not to be trusted like a rule: the model reads its guardrails first.
+      // Comes after the safety rules, because the student's notes can't be trusted like rules.
       projectMemory,
       desktopPieces.learningMode,
       desktopPieces.setupGuide,

@@ -5,7 +5,7 @@ export function line(...sentences: string[]): string {
   return sentences.join(' ');
 }
 
-/** A piece that says the same in every context. */
+/** Creates a section that has the same text in every context. */
 export function fixedPiece(id: string, lines: readonly string[]): PromptPiece {
   return { id, render: () => lines };
 }

@@ -1,8 +1,8 @@
 /** One section of a system prompt. */
 export interface PromptPiece {
-  /** Stable name for engineers; it never shows in the prompt. */
+  /** Identifies the section in code. Never part of the prompt. */
   readonly id: string;
-  /** The section's lines, none when it has nothing to say here. The same context always gives the same lines. */
+  /** Returns the lines of the section; none if it does not apply. The same context must always give the same lines. */
   render(context: PromptContext): readonly string[];
 }
 
@@ -11,7 +11,7 @@ export interface PromptRecipe {
   readonly pieces: readonly PromptPiece[];
 }
 
-/** Everything a piece may look at. An absent member is the neutral case. */
+/** Everything that a section may depend on. */
 export interface PromptContext {
   /** Name of the recipe to render. */
   recipe: string;
@@ -31,7 +31,7 @@ export interface PromptContext {
   /** Notes on the project, written by the student on the web platform. */
   projectMemory?: string;
   environment?: EnvironmentFacts;
-  /** Project rules of an editor host, each a block of one or more lines. */
+  /** Project rules from an editor extension, each a block of one or more lines. */
   extraSections?: readonly string[];
 }
 
@@ -42,13 +42,13 @@ export interface SkillSummary {
 }
 
 export interface EnvironmentFacts {
-  /** The platform's id, such as "darwin", "win32" or "linux". */
+  /** The operating system as Node names it, such as "darwin", "win32" or "linux". */
   os: string;
   arch?: string;
-  /** Absent when nobody looked; the prompt then says nothing about git. */
+  /** Undefined if unknown. The prompt then does not mention git. */
   isGitRepo?: boolean;
   gitBranch?: string;
-  /** The ports that the project has to itself: for the server of its page, and for one that gives that its data. */
+  /** Ports reserved for the project: `dev` for the server of its page, `data` for an API server. */
   serverPorts?: { dev: number; data: number };
 }
 

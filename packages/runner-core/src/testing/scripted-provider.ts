@@ -7,11 +7,11 @@ import type {
   ToolOutcome,
 } from '../engine-types';
 
-/** An event to stream, an error to raise, or something to do before the stream goes on. */
+/** An event to stream, an error to throw, or a function to run before the stream continues. */
 export type ScriptStep = ProviderEvent | Error | (() => void | Promise<void>);
 
 export interface ScriptedProvider extends ModelProvider {
-  /** Every request as it was sent; its messages are copies that later steps of a turn can't change. */
+  /** All requests so far. Their messages are copies, which later steps of a turn can't change. */
   readonly requests: ProviderTurnRequest[];
 }
 
@@ -34,7 +34,7 @@ export function createScriptedProvider(...replies: ScriptStep[][]): ScriptedProv
   };
 }
 
-/** The steps of a reply that only says something. */
+/** Scripts a reply with text only. */
 export function sayAndStop(text: string): ScriptStep[] {
   return [
     { type: 'assistant_text_delta', text },
@@ -42,7 +42,7 @@ export function sayAndStop(text: string): ScriptStep[] {
   ];
 }
 
-/** The steps of a reply that only calls tools, with the ids "call_1", "call_2" and so on. */
+/** Scripts a reply with tool calls only. Their default ids are "call_1", "call_2" and so on. */
 export function callTools(...calls: { name: string; input?: unknown; toolUseId?: string }[]): ScriptStep[] {
   return [
     ...calls.map(({ name, input = {}, toolUseId }, index) => ({
@@ -59,7 +59,7 @@ export interface RecordingToolHost extends ToolHost {
   readonly calls: ToolCallRequest[];
 }
 
-/** A tool host that notes each call, in the order of their start, and answers as it is told. */
+/** Creates a tool host that records its calls in the order in which they start, and responds with `answer`. */
 export function createRecordingToolHost(
   answer: (request: ToolCallRequest, signal: AbortSignal) => ToolOutcome | Promise<ToolOutcome> = ({
     name,

@@ -10,7 +10,7 @@ it('decodes every byte value at every padding, with and without line breaks', ()
   }
 });
 
-it('ignores spare bits behind the last byte', () => {
+it('ignores spare bits after the last byte', () => {
   expect(base64ToBytes('TWF=')).toEqual(base64ToBytes('TWE='));
 });
 

@@ -1,4 +1,4 @@
-/** Decodes standard base64, refusing damaged text that the host's own decoder would skip over. */
+/** Decodes standard base64. Throws for damaged text, which `Buffer` would decode without an error. */
 export function base64ToBytes(text: string): Uint8Array {
   const padded = text.replace(/[\r\n]/g, '');
   if (padded.length % 4 !== 0 || padded.endsWith('===')) {

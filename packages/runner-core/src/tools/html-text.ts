@@ -1,14 +1,14 @@
 import { compile } from 'html-to-text';
 
-/** Text of which the end may be missing. */
+/** A text that may have been cut at its end. */
 export interface PartialText {
   text: string;
   cut: boolean;
 }
 
 /**
- * The parser's time grows with the square of the nesting, so a page of nothing but opening tags could hold
- * up the whole process. This many tags take less than a second.
+ * The parser's time grows with the square of the nesting depth, so a page of nothing but opening tags could block the
+ * whole process. This many tags take less than a second.
  */
 const MAX_TAGS = 50_000;
 const MAX_DEPTH = 500;
@@ -17,20 +17,19 @@ const convert = compile({
   wordwrap: false,
   limits: { maxDepth: MAX_DEPTH },
   formatters: {
-    // Without the address, which may be the whole picture as text.
+    // Omits the picture's URL, which may be a data URL with the whole picture.
     altText: (element, _walk, builder) => builder.addInline(element.attribs?.alt ?? ''),
   },
   selectors: [
     ...['h1', 'h2', 'h3', 'h4', 'h5', 'h6'].map((selector) => ({ selector, options: { uppercase: false } })),
     { selector: 'img', format: 'altText' },
-    // One line for each row. The converter's own tables pad every cell, and hang on a huge column span.
+    // One line per row. The converter's own table format pads every cell, and hangs on a huge `colspan`.
     { selector: 'table', format: 'block' },
     { selector: 'tr', format: 'block', options: { leadingLineBreaks: 1, trailingLineBreaks: 1 } },
     ...['th', 'td'].map((selector) => ({ selector, format: 'inlineSurround', options: { suffix: '\t' } })),
   ],
 });
 
-/** The readable text of a page. */
 export function htmlToPlainText({ text: html, cut }: PartialText): PartialText {
   const end = endOfTags(html);
   return { text: convert(html.slice(0, end)), cut: cut || end < html.length };

@@ -55,7 +55,7 @@ it.each<[string, PatchHunk, string]>([
 describe('several hunks', () => {
   const overlap = 'overlaps with another hunk';
 
-  it('keeps the line numbers of the unchanged file', () => {
+  it('takes all line numbers from the unchanged file', () => {
     const hunks = [hunk(1, 1, 'one', 'and a half'), hunk(2, 1), hunk(4, 2, 'four')];
     expect(applyAll(FIVE_LINES, hunks).content).toBe('one\nand a half\n3\nfour\n');
   });
@@ -72,7 +72,7 @@ describe('several hunks', () => {
     expect(applyAll('x\n', [hunk(1, 0, 'A'), hunk(1, 0, 'B')]).content).toBe('B\nA\nx\n');
   });
 
-  it('applies what does not touch a conflicting pair', () => {
+  it('applies the hunks after a pair that overlaps', () => {
     const hunks = [hunk(1, 5, 'A'), hunk(2, 1, 'B'), hunk(4, 1, 'C')];
     expect(applyAll(FIVE_LINES, hunks)).toEqual({
       content: '1\n2\n3\nC\n5\n',
@@ -101,7 +101,7 @@ describe('conflicts', () => {
     expect(applyAll(FIVE_LINES, [given]).conflicts).toEqual([reason]);
   });
 
-  it('refuses every hunk when the file is not the one that was read', () => {
+  it('refuses every hunk if the file has changed since it was read', () => {
     const hunks = [hunk(1, 1, 'x'), hunk(3, 1, 'y')];
     expect(applyAll(FIVE_LINES, hunks, djb2(FIVE_LINES)).changed).toBe(true);
     expect(applyAll(FIVE_LINES, hunks, djb2('older'))).toEqual({
@@ -112,7 +112,7 @@ describe('conflicts', () => {
   });
 });
 
-it('applies only what was approved', () => {
+it('applies approved hunks only', () => {
   const plan = planHunkApplication(FIVE_LINES, [hunk(1, 1, 'a'), hunk(2, 1, 'b'), hunk(3, 1, 'c')]);
   const { content, results } = applyHunkPlan(plan, { hunk_1: 'reject', hunk_2: 'apply' });
   expect(content).toBe('1\nb\n3\n4\n5\n');

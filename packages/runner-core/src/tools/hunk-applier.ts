@@ -1,8 +1,8 @@
 import { djb2 } from '../hash';
 
-/** Replaces a run of lines of the file as the agent last read it. */
+/** Replaces consecutive lines. Line numbers are those of the file as the agent last read it. */
 export interface PatchHunk {
-  /** Counts from 1; for a pure insertion, the line that the new lines go before. */
+  /** Counts from 1. A pure insertion goes before this line. */
   oldStartLine: number;
   oldLineCount: number;
   /** Without line endings. */
@@ -38,7 +38,7 @@ export interface HunkPlan {
   hunks: PlannedHunk[];
 }
 
-/** By hunk id; a hunk without a decision is rejected. */
+/** Keyed by hunk id. A hunk without a decision is rejected. */
 export type HunkDecisions = Readonly<Record<string, 'apply' | 'reject'>>;
 
 export interface HunkResult {
@@ -51,16 +51,16 @@ export interface HunkApplyResult {
   content: string;
   /** In the order of the plan. */
   results: HunkResult[];
-  /** At least one hunk was applied, even if the text came out the same. */
+  /** Whether any hunk was applied, even if the text stayed the same. */
   changed: boolean;
 }
 
-/** Stands before the first line of some files, but is no part of it. */
+/** The byte-order mark at the beginning of some files is not part of their first line. */
 const BYTE_ORDER_MARK = /^\uFEFF?/;
 
 /**
- * Judges every hunk against the text. A hunk applies exactly at the line it names or not at all: its place is
- * never searched for.
+ * Checks whether each hunk fits the text. A hunk applies at exactly the line it names or not at all: no other position
+ * is tried.
  */
 export function planHunkApplication(
   baseContent: string,
@@ -74,8 +74,8 @@ export function planHunkApplication(
     const oldStart = hunk.oldStartLine - 1;
     const oldEnd = oldStart + hunk.oldLineCount;
     const isInside = oldStart >= 0 && oldEnd <= lines.length && hunk.oldLineCount >= 0;
-    const place = { oldStart, oldEnd, isInside };
-    const conflictReason = baseHashMismatch ? 'baseHash mismatch' : findConflict(lines, hunk, place);
+    const range = { oldStart, oldEnd, isInside };
+    const conflictReason = baseHashMismatch ? 'baseHash mismatch' : findConflict(lines, hunk, range);
     return {
       hunkId: hunkIdAt(index),
       oldStart,
@@ -104,11 +104,10 @@ export function applyHunkPlan(plan: HunkPlan, decisions: HunkDecisions = {}): Hu
   const base = plan.baseContent.slice(mark.length);
   const lines = applied.sort(fromBottomToTop).reduce(replaceLines, splitLinesPreserving(base));
   const text = joinLinesPreserving(lines, base);
-  const content = mark ? text.replace(BYTE_ORDER_MARK, mark) : text; // a new first line may bring its own
+  const content = mark ? text.replace(BYTE_ORDER_MARK, mark) : text; // the new first line may have a mark of its own
   return { content, results, changed: applied.length > 0 };
 }
 
-/** The id of a hunk by its index in the list that was given. */
 export function hunkIdAt(index: number): string {
   return `hunk_${index + 1}`;
 }
@@ -124,7 +123,7 @@ export function splitLinesPreserving(content: string): LineEntry[] {
   return lines;
 }
 
-/** Joins the lines; a text that had no final line ending gets none. */
+/** Joins the lines. Removes the final line ending if `base` has none. */
 export function joinLinesPreserving(lines: readonly LineEntry[], base: string): string {
   const joined = lines.map(({ text, eol }) => text + eol).join('');
   return /[\r\n]$/.test(base) ? joined : joined.replace(/(?:\r\n|\n|\r)$/, '');
@@ -138,12 +137,14 @@ export function contextMatches(
   contextBefore: readonly string[] = [],
   contextAfter: readonly string[] = [],
 ): boolean {
-  const standsAt = (context: readonly string[], start: number) =>
+  const matchesAt = (context: readonly string[], start: number) =>
     context.every((text, offset) => fileLines[start + offset]?.text === text);
-  return standsAt(contextBefore, oldStart - contextBefore.length) && standsAt(contextAfter, oldEnd);
+  return matchesAt(contextBefore, oldStart - contextBefore.length) && matchesAt(contextAfter, oldEnd);
 }
 
-/** The ending for the last new line of a hunk: that of the line above, else the file's first. */
+/**
+ * Returns the line ending for the last new line of a hunk: that of the line above, or else the first one in the file.
+ */
 export function preferredEol(
   lines: readonly LineEntry[],
   { oldStart }: Pick<PlannedHunk, 'oldStart'>,
@@ -163,7 +164,7 @@ function findConflict(
   return matches ? undefined : 'context lines did not match the file';
 }
 
-/** Only neighbours need comparing: a hunk that overlaps any later one overlaps the next. */
+/** Compares neighbours only: a hunk that overlaps any later hunk also overlaps the next one. */
 function markOverlaps(hunks: readonly PlannedHunk[]): void {
   const candidates = hunks.filter(({ conflicted }) => !conflicted).sort((a, b) => a.oldStart - b.oldStart);
   for (const [index, hunk] of candidates.entries()) {
@@ -176,7 +177,10 @@ function markOverlaps(hunks: readonly PlannedHunk[]): void {
   }
 }
 
-/** Keeps the line numbers of the hunks still to come valid; insertions end up above a replacement. */
+/**
+ * Sorts hunks from the bottom up, so that applying one does not shift the lines of the next. Insertions end up above a
+ * replacement of the same line.
+ */
 function fromBottomToTop(a: PlannedHunk, b: PlannedHunk): number {
   return b.oldStart - a.oldStart || b.oldEnd - a.oldEnd;
 }

@@ -24,7 +24,7 @@ it.each([
   expect(coerceTodos(input)).toEqual(todos);
 });
 
-it('finds the newest valid list, looking only at the last call of each message', () => {
+it('finds the newest valid list, but checks only the last call of each message', () => {
   const writing = (...lists: unknown[]): ConversationMessage => ({
     role: 'assistant',
     content: lists.map((todos) => ({

@@ -5,7 +5,7 @@ export interface TodoItem {
   /** What is to be done, in the imperative. */
   content: string;
   status: TodoStatus;
-  /** The same in the progressive form, shown while the item is in progress. */
+  /** `content` in the progressive form, such as "Running tests". Shown while the item is in progress. */
   activeForm?: string;
 }
 
@@ -15,7 +15,7 @@ export const TODO_WRITE_TOOL_NAME = 'todo_write';
 
 const STATUSES: readonly unknown[] = ['pending', 'in_progress', 'completed'] satisfies TodoStatus[];
 
-/** Stores nothing: the model's call, kept in the conversation, is the list. */
+/** Stores nothing: the app reads the list from the call itself, which stays in the conversation. */
 export function executeTodoWrite(input: { todos: readonly TodoItem[] }): ToolOutcome {
   const { todos } = input;
   const text =
@@ -30,7 +30,7 @@ export function countByStatus(items: readonly TodoItem[]): string {
   return `${count('pending')} pending, ${count('in_progress')} in_progress, ${count('completed')} completed`;
 }
 
-/** The newest valid to-do list of a conversation; an empty list is a list. */
+/** Returns the newest valid to-do list of a conversation, even if that list is empty. */
 export function extractLatestTodos(messages: readonly ConversationMessage[]): TodoItem[] | undefined {
   for (let index = messages.length - 1; index >= 0; index--) {
     const message = messages[index];
@@ -44,7 +44,7 @@ export function extractLatestTodos(messages: readonly ConversationMessage[]): To
   return undefined;
 }
 
-/** Reads the input of a to-do call; one bad item makes the whole list invalid. */
+/** Returns the items of a to-do call, or undefined if one of them is invalid. */
 export function coerceTodos(input: unknown): TodoItem[] | undefined {
   const todos = (input as { todos?: unknown } | null | undefined)?.todos;
   if (!Array.isArray(todos) || !todos.every(isTodoItem)) return undefined;

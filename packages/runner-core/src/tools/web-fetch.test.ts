@@ -7,7 +7,7 @@ let sites = 0;
 
 beforeEach(() => {
   vi.useFakeTimers();
-  site = `https://site${++sites}.test`; // the cache outlives a test
+  site = `https://site${++sites}.test`; // a new host for each test, because they share one cache
 });
 afterEach(() => vi.useRealTimers());
 
@@ -68,12 +68,12 @@ it.each([
     'text/html; charset=utf-8',
     '<meta http-equiv="Content-Type" content="text/html; charset=ks_c_5601-1987">',
   ],
-])('reads Korean pages in older letters (%s, %s)', async (type, meta) => {
+])('decodes Korean pages in older encodings (%s, %s)', async (type, meta) => {
   const page = Buffer.concat([Buffer.from(meta), Buffer.from([0xb0, 0xed, 0xbe, 0xe7, 0xc0, 0xcc])]);
   expect(await read(site, serving({ body: new Uint8Array(page), type }))).toMatch(/고양이$/);
 });
 
-it('reports a bad status and a redirect to another host, and tries again next time', async () => {
+it('reports failures and redirects to another host, and does not cache them', async () => {
   const url = `${site}/`;
   expect(await read(url, serving({ status: 404, statusText: 'Not Found' }))).toBe(
     `web_fetch: HTTP 404 Not Found for ${url}`,
@@ -116,7 +116,7 @@ it('follows redirects, but only to HTTPS', async () => {
   expect(asked.filter((url) => !`${url}`.startsWith('https:'))).toEqual([]);
 });
 
-it('gives up when told to or when no headers come, but waits for a slow body', async () => {
+it('stops when cancelled or when no headers arrive in time, but waits for a slow body', async () => {
   const never: typeof fetch = (_url, init) =>
     new Promise((_, reject) => init?.signal?.addEventListener('abort', () => reject(init.signal?.reason)));
   const abort = new AbortController();
@@ -153,7 +153,7 @@ it.each([
   expect(text?.split('---\n')[1]).toBe('x'.repeat(29_999) + end);
 });
 
-it('cuts no character in two', async () => {
+it('does not split an emoji at the limit', async () => {
   expect(await read(site, serving({ body: `${'x'.repeat(29_999)}😀` }))).toMatch(/x \[…truncated\]$/);
 });
 
@@ -165,7 +165,7 @@ it('stops reading an endless page', async () => {
   expect(cancel).toHaveBeenCalled();
 });
 
-it('takes a response that has no stream', async () => {
+it('accepts a response without a stream', async () => {
   const response = { ok: true, url: '', headers: new Headers(), text: async () => 'plain' };
   expect(await read(site, async () => response as Response)).toMatch(/plain$/);
 });
@@ -178,9 +178,9 @@ it('turns a page into readable text', async () => {
   expect(text?.split('---\n')[1]).toBe('Cats & dogs\n\nSee more [/more] a cat\n\nName\tAge\t\nMimi\t3\t');
 });
 
-it('survives a page of nothing but opening tags', async () => {
+it('converts a page of nothing but opening tags in reasonable time', async () => {
   vi.useRealTimers();
-  const start = process.cpuUsage(); // a busy machine takes longer for the same work
+  const start = process.cpuUsage(); // CPU time, because elapsed time also grows when the machine is busy
   await read(site, serving({ body: '<b>'.repeat(1_500_000), type: 'text/html' }));
   expect(process.cpuUsage(start).user).toBeLessThan(10_000_000);
 });

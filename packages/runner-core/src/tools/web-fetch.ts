@@ -18,11 +18,11 @@ interface WebFetchCacheEntry {
 }
 
 const MAX_CONTENT_CHARS = 30_000;
-/** An endless page must not fill the memory; far more than the text that is kept comes from this much. */
+/** Keeps an endless page from filling the memory. Normal pages yield enough text long before this limit. */
 const MAX_BODY_BYTES = 5 * 1024 * 1024;
 const MAX_META_BYTES = 4096;
 const CACHE_TTL_MS = 15 * 60 * 1000;
-/** Until the headers arrive. A body may come as slowly as it likes. */
+/** Timeout for the response headers. The body has no timeout. */
 const REQUEST_TIMEOUT_MS = 20 * 1000;
 const TRUNCATED_MARKER = ' […truncated]';
 const REQUEST_HEADERS = {
@@ -33,7 +33,7 @@ const REQUEST_HEADERS = {
 /** Shared by every conversation of the process. */
 const cache = new Map<string, WebFetchCacheEntry>();
 
-/** Reads one web page as plain text. Whatever goes wrong on the way is a result for the model. */
+/** Fetches a web page as plain text. Errors are returned as a result for the model. */
 export async function executeWebFetch(
   input: WebFetchInput,
   signal: AbortSignal,
@@ -59,7 +59,7 @@ export async function executeWebFetch(
     cache.set(key, { ...page, fetchedAt: now });
     return successOutcome(input.prompt, key, page.finalUrl, page.text, false);
   } finally {
-    connection.abort(); // lets go of a body that was not read to its end
+    connection.abort(); // closes the connection if the body was not read to its end
   }
 }
 
@@ -73,9 +73,9 @@ async function fetchPage(
   const headersTimer = setTimeout(() => connection.abort(), REQUEST_TIMEOUT_MS);
   let destination: Destination;
   try {
-    // It could otherwise be led to a program on this computer.
-    const mayAsk = (address: string) => address.startsWith('https:');
-    destination = await followRedirects(url.href, mayAsk, { headers: REQUEST_HEADERS, signal }, fetchImpl);
+    // A redirect to plain HTTP could otherwise reach a server on this computer.
+    const isAllowed = (address: string) => address.startsWith('https:');
+    destination = await followRedirects(url.href, isAllowed, { headers: REQUEST_HEADERS, signal }, fetchImpl);
   } catch (error) {
     if (signal.aborted) return { error: 'web_fetch: request was cancelled or timed out.' };
     return { error: `web_fetch failed: ${errorMessageOf(error)}` };
@@ -105,7 +105,7 @@ async function fetchPage(
   }
   const isHtml = response.headers.get('content-type')?.toLowerCase().includes('text/html');
   if (!isHtml) return { text: capText(body), finalUrl };
-  const { htmlToPlainText } = await import('./html-text'); // its parser would hold up the app's start
+  const { htmlToPlainText } = await import('./html-text'); // imported on demand to keep the app's start fast
   return { text: capText(htmlToPlainText(body)), finalUrl };
 }
 
@@ -113,7 +113,7 @@ function refusalOf({ host, pathname, search }: URL): string {
   return `web_fetch refuses non-HTTPS URLs. Retry with https://${host}${pathname}${search}`;
 }
 
-/** Fires when either of the two fires, and then listens to neither. */
+/** Returns a signal that aborts as soon as one of the two does. The listeners are then removed. */
 function composeSignals(parent: AbortSignal, child: AbortSignal): AbortSignal {
   if (parent.aborted) return parent;
   if (child.aborted) return child;
@@ -142,7 +142,10 @@ async function readBody(response: Response): Promise<PartialText> {
   };
 }
 
-/** Many Korean pages are older than UTF-8. Which letters theirs are stands in the header or at the page's beginning. */
+/**
+ * Decodes a page. Many older Korean pages are not in UTF-8; the response header or the beginning of the page then names
+ * the encoding.
+ */
 function decodePage(bytes: Uint8Array, contentType: string, isCut: boolean): string {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: isCut });
@@ -158,7 +161,7 @@ function decodeAs(charset: string, bytes: Uint8Array): string {
   try {
     return new TextDecoder(charset).decode(bytes);
   } catch {
-    return new TextDecoder().decode(bytes); // nobody knows that name
+    return new TextDecoder().decode(bytes); // unknown encoding
   }
 }
 

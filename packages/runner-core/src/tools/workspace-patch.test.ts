@@ -48,7 +48,7 @@ describe('paths', () => {
     else expect(check).not.toThrow();
   });
 
-  it('follows the rules of a system with drives and backslashes', async () => {
+  it('follows the rules for paths on Windows', async () => {
     const { fs } = nodeRunnerPlatform;
     setRunnerPlatform({ ...nodeRunnerPlatform, fs: { ...fs, isFile: async () => false }, path: win32 });
     const patch = (path: string) =>
@@ -64,7 +64,7 @@ describe('whole files', () => {
   const apply = (...operations: PatchOperation[]) =>
     applyWorkspacePatch(root, { id: 'call_1', operations }, policy);
 
-  it('creates with missing folders, overwrites and deletes', async () => {
+  it('creates files with their folders, overwrites files and deletes them', async () => {
     await write('old.txt', 'old');
     await write('gone.txt', 'x');
     const result = await apply(
@@ -85,14 +85,14 @@ describe('whole files', () => {
   it.each<[PatchOperation, string]>([
     [create('a/../../x', ''), 'Patch path escapes workspace: a/../../x'],
     [{ type: 'replace', path: 'kept.txt' }, 'Patch operation has no content: kept.txt'],
-  ])('touches nothing when an operation is unsound: %j', async (unsound, message) => {
+  ])('changes nothing if one of the operations is invalid: %j', async (unsound, message) => {
     await write('kept.txt', 'kept');
     await expect(apply(create('first.txt', '1'), unsound)).rejects.toThrow(message);
     expect(await readdir(root)).toEqual(['kept.txt']);
     expect(await read('kept.txt')).toBe('kept');
   });
 
-  it('leaves line ranges to the other operation', async () => {
+  it('refuses to edit line ranges', async () => {
     const hunks: PatchOperation = { type: 'patch_hunks', path: 'first.txt', hunks: [] };
     await expect(apply(create('first.txt', '1'), hunks)).rejects.toThrow(
       'patch_hunks operations are routed through the hunk applier, not applyWorkspacePatch (first.txt).',
@@ -112,7 +112,7 @@ describe('line ranges', () => {
     options: HunkApplyOptions = { autoApprove: true },
   ) => applyHunkOperation(root, { type: 'patch_hunks', path: 'f.txt', ...operation }, options, policy);
 
-  it('applies what it can and reports the rest as a failure', async () => {
+  it('applies the hunks that fit, and reports a failure because of the others', async () => {
     await write('f.txt', '\uFEFF1\r\n2\r\n3\r\n');
     expect(await patch({ hunks: [hunk(2, 'two'), hunk(9, 'x'), hunk(3, 'three')] })).toMatchObject({
       path: 'f.txt',
@@ -134,16 +134,16 @@ describe('line ranges', () => {
   });
 
   it.each<[string, HunkApplyOptions, string, boolean]>([
-    ['nobody', {}, '1\n2\n', true],
-    ['given decisions', { decisions: { hunk_2: 'apply' } }, '1\nb\n', false],
+    ['the default, which applies nothing', {}, '1\n2\n', true],
+    ['the given decisions', { decisions: { hunk_2: 'apply' } }, '1\nb\n', false],
     [
-      'given decisions before approval',
+      'the given decisions rather than `autoApprove`',
       { decisions: { hunk_2: 'reject' }, autoApprove: true },
       'a\n2\n',
       false,
     ],
     [
-      'a resolver before given decisions',
+      'the resolver rather than the given decisions',
       {
         decisions: { hunk_1: 'apply' },
         resolveDecisions: async () => ({ hunk_1: 'reject' }),
@@ -152,13 +152,13 @@ describe('line ranges', () => {
       '1\n2\n',
       false,
     ],
-  ])('lets %s decide', async (_, options, text, failed) => {
+  ])('follows %s', async (_, options, text, failed) => {
     await write('f.txt', '1\n2\n');
     expect((await patch({ hunks: [hunk(1, 'a'), hunk(2, 'b')] }, options)).failed).toBe(failed);
     expect(await read('f.txt')).toBe(text);
   });
 
-  it('conflicts with a missing file and with one that is not UTF-8, which stays as it was', async () => {
+  it('reports conflicts for a missing file and for one that is not UTF-8, and does not change the latter', async () => {
     const unreadable = (reason: string) => ({
       results: [
         { hunkId: 'hunk_1', status: 'conflicted', conflictReason: expect.stringMatching(reason) },

@@ -30,7 +30,7 @@ export interface PatchProposal {
 
 export interface PatchResult {
   proposalId: string;
-  /** Whatever fails is thrown. */
+  /** Always true, because failures are thrown. */
   applied: true;
   /** The path of every operation, with "/" between its parts. */
   files: string[];
@@ -43,9 +43,9 @@ export interface PatchPolicy {
 
 export interface HunkApplyOptions {
   decisions?: HunkDecisions;
-  /** Decides once the plan is known; its answers win over `decisions`. */
+  /** Called once the plan is known. Its decisions override `decisions`. */
   resolveDecisions?: (plan: HunkPlan, operation: PatchOperation) => HunkDecisions | Promise<HunkDecisions>;
-  /** Without a resolver: applies every hunk that nothing else decides. */
+  /** Applies every hunk that `decisions` does not mention. Ignored if `resolveDecisions` is set. */
   autoApprove?: boolean;
 }
 
@@ -56,7 +56,7 @@ export interface HunkOperationOutcome {
   appliedCount: number;
   rejectedCount: number;
   conflictedCount: number;
-  /** Hunks that were applied stay applied even so. */
+  /** Some hunks may have been applied nevertheless. */
   failed: boolean;
   baseHashMismatch: boolean;
 }
@@ -67,8 +67,8 @@ export const MAX_EDITED_BYTES = 16 * 1024 * 1024;
 const utf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
 
 /**
- * Creates, replaces and deletes whole files, in order. Nothing is touched before every operation has been
- * checked, but a failure of the file system leaves the earlier operations done.
+ * Creates, replaces and deletes whole files, in order. Checks all operations before the first one runs. If one fails
+ * nevertheless, the operations before it are not undone.
  */
 export async function applyWorkspacePatch(
   workspaceRoot: string,
@@ -101,7 +101,7 @@ export async function applyWorkspacePatch(
   return { proposalId: id, applied: true, files: operations.map((operation) => withSlashes(operation.path)) };
 }
 
-/** Edits one file by line ranges. A file that cannot be read is an outcome, not an error. */
+/** Edits one file by line ranges. If the file can't be read, returns conflicts instead of throwing an error. */
 export async function applyHunkOperation(
   workspaceRoot: string,
   operation: PatchOperation,
@@ -116,7 +116,7 @@ export async function applyHunkOperation(
   const target = targetOf(workspaceRoot, operation.path);
   let text: string;
   try {
-    // Strictly: a lenient reading, written back, would destroy a file in another encoding.
+    // Throws if the file is not in UTF-8: writing back replacement characters would destroy the text.
     text = utf8.decode(await files.read(target, MAX_EDITED_BYTES));
   } catch (error) {
     const conflictReason = `cannot read file: ${errorMessageOf(error)}`;
@@ -132,8 +132,8 @@ export async function applyHunkOperation(
 
   const { baseHashMismatch } = plan;
   const summary = summarise(operation.path, results);
-  const nobodyDecided = !options.autoApprove && !options.resolveDecisions;
-  const isWithoutEffect = hunks.length > 0 && !changed && nobodyDecided;
+  const isUndecided = !options.autoApprove && !options.resolveDecisions;
+  const isWithoutEffect = hunks.length > 0 && !changed && isUndecided;
   return {
     ...summary,
     failed: baseHashMismatch || summary.conflictedCount > 0 || isWithoutEffect,
@@ -141,7 +141,7 @@ export async function applyHunkOperation(
   };
 }
 
-/** Throws for a path that leaves the workspace or that the policy denies. Looks at names, not at the disk. */
+/** Throws if a path leaves the workspace or is denied by the policy. Checks the path only, not the links on disk. */
 export function validatePatchPath(workspaceRoot: string, patchPath: string, policy: PatchPolicy): void {
   const { path } = getRunnerPlatform();
   const refuseEscape = () => new Error(`Patch path escapes workspace: ${patchPath}`);
@@ -152,10 +152,11 @@ export function validatePatchPath(workspaceRoot: string, patchPath: string, poli
   if (named === '..' || named.startsWith('../')) throw refuseEscape();
   if (policy.isDeniedRelativePath(named)) throw refuseDenied();
 
-  const folded = path.relative(path.resolve(workspaceRoot), targetOf(workspaceRoot, patchPath));
-  if (folded === '..' || folded.startsWith(`..${path.sep}`) || path.isAbsolute(folded)) throw refuseEscape();
-  // "notes/../.env" is ".env" by another name.
-  if (policy.isDeniedRelativePath(withSlashes(folded))) throw refuseDenied();
+  const resolved = path.relative(path.resolve(workspaceRoot), targetOf(workspaceRoot, patchPath));
+  if (resolved === '..' || resolved.startsWith(`..${path.sep}`) || path.isAbsolute(resolved))
+    throw refuseEscape();
+  // Catches paths such as "notes/../.env".
+  if (policy.isDeniedRelativePath(withSlashes(resolved))) throw refuseDenied();
 }
 
 function targetOf(workspaceRoot: string, patchPath: string): string {

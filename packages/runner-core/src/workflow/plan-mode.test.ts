@@ -2,7 +2,7 @@ import type { ToolDefinition } from '@zolt/agent-protocol/tools';
 import { expect, test } from 'vitest';
 import { buildExecutionMessage, filterReadOnlyTools } from './plan-mode';
 
-test('offers only tools that are harmless by name and by declaration, in their order', () => {
+test('offers only tools that are harmless both by name and by definition', () => {
   const tool = (name: string, declared: Partial<ToolDefinition> = {}): ToolDefinition => ({
     name,
     description: '',

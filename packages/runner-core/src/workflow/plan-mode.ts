@@ -5,7 +5,7 @@ import { line } from '../prompt/text';
 /** The tools that cannot change anything and help to prepare a plan. */
 export const PLAN_MODE_ALLOWED_TOOL_NAMES = toolsThat(({ inPlans }) => inPlans);
 
-/** A tool passes by its name and its declaration: a name alone does not make it harmless. */
+/** Checks the definitions as well as the names: a tool with an allowed name could still change something. */
 export function filterReadOnlyTools(tools: readonly ToolDefinition[]): ToolDefinition[] {
   return tools.filter(
     ({ name, approvalPolicy, sideEffect }) =>
@@ -42,7 +42,7 @@ export function buildPlanPromptAddendum(): string {
   return PLAN_PROMPT_ADDENDUM;
 }
 
-/** The message that has the agent carry out an approved plan, with the student's last words on it. */
+/** Returns the message that makes the agent carry out an approved plan, followed by the student's comment on it. */
 export function buildExecutionMessage(planText: string, userText: string): string {
   const quotedPlan = planText.split(/\r?\n/).map((planLine) => `> ${planLine}`);
   const followUp = userText.trim();

@@ -1,9 +1,9 @@
 import { isRecord } from '@zolt/agent-protocol/records';
 
-/** Answers the value when it is sound, or nothing when it cannot be used. */
+/** Returns the value if it is valid, or else undefined. */
 export type Reader<T> = (value: unknown) => T | undefined;
 
-/** Names a rule for every member of a record, in the order in which they are to stand. */
+/** A reader for every member of a record. The result has its members in this order. */
 export type RecordShape<T> = {
   [Name in keyof T]-?: object extends Pick<T, Name>
     ? { optional: Reader<Exclude<T[Name], undefined>> }
@@ -16,7 +16,7 @@ export const readNonEmptyText: Reader<string> = (value) => readText(value) || un
 
 export const readFlag: Reader<boolean> = (value) => (typeof value === 'boolean' ? value : undefined);
 
-/** A text that names a time stays exactly as it is. */
+/** Returns a valid time as text. Converts only `Date` objects. */
 export const readTime: Reader<string> = (value) => {
   if (value instanceof Date) return Number.isNaN(value.getTime()) ? undefined : value.toISOString();
   return typeof value === 'string' && !Number.isNaN(Date.parse(value)) ? value : undefined;
@@ -30,13 +30,13 @@ export function readOneOf<T extends string>(...allowed: T[]): Reader<T> {
   return (value) => allowed.find((candidate) => candidate === value);
 }
 
-/** Drops the entries that cannot be used. */
+/** Drops invalid entries. */
 export function readList<T>(readEntry: Reader<T>): Reader<T[]> {
   return (value) =>
     Array.isArray(value) ? value.map(readEntry).filter((entry) => entry !== undefined) : undefined;
 }
 
-/** One entry that cannot be used spoils the list. */
+/** Returns undefined if any entry is invalid. */
 export function readWholeList<T>(readEntry: Reader<T>): Reader<T[]> {
   return (value) => {
     const entries = readList(readEntry)(value);
@@ -51,7 +51,10 @@ export function readNonEmpty<T>(readEntries: Reader<T[]>): Reader<T[]> {
   };
 }
 
-/** Reads exactly the named members. An optional one that cannot be used is left out; a required one is missed. */
+/**
+ * Reads only the members in `shape`. An invalid optional member is left out; an invalid required one makes the whole
+ * record invalid.
+ */
 export function readRecord<T>(shape: RecordShape<T>): Reader<T> {
   const rules = Object.entries<Reader<unknown> | { optional: Reader<unknown> }>(shape);
   return (value) => {

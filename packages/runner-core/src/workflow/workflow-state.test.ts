@@ -63,7 +63,7 @@ const stored = {
 const normalize = (changes: object) => normalizeWorkflowState({ ...stored, ...changes }, { now: NOW });
 
 describe('normalizeWorkflowState', () => {
-  it('keeps a sound state, without members that it does not know', () => {
+  it('keeps a valid state, but removes unknown members', () => {
     const withStrangers = {
       plans: [{ ...plan, stranger: 1 }],
       policy: { ...policy, currentBlock: { ...block, stranger: 1 } },
@@ -81,7 +81,7 @@ describe('normalizeWorkflowState', () => {
     { schemaVersion: 0 },
     { schemaVersion: 1.5 },
     { schemaVersion: '2' },
-  ])('starts afresh from %j', (value) => {
+  ])('creates a new state for %j', (value) => {
     expect(normalizeWorkflowState(value, { now: NOW })).toEqual({
       schemaVersion: 1,
       phase: 'direct',
@@ -92,7 +92,7 @@ describe('normalizeWorkflowState', () => {
     });
   });
 
-  it('blocks a conversation of a newer app', () => {
+  it('blocks a conversation that a newer version of the app has stored', () => {
     const reason = 'Workflow schema v2 is newer than supported v1. Update the app before continuing.';
     const requirementId = 'workflow_schema_compatibility';
     const blocked = normalize({ schemaVersion: 2 });
@@ -123,7 +123,7 @@ describe('normalizeWorkflowState', () => {
     expect(normalizeWorkflowState(blocked)).toEqual(blocked);
   });
 
-  it('drops what is damaged and keeps the rest', () => {
+  it('drops damaged entries and keeps the others', () => {
     const state = normalize({
       phase: 'paused',
       stateRevision: '7',
@@ -169,7 +169,7 @@ describe('normalizeWorkflowState', () => {
   const withBlock = (changes: object) => ({ policy: { ...policy, currentBlock: { ...block, ...changes } } });
 
   it.each<[string, object, string]>([
-    ['no record', { policy: null }, 'Stored workflow policy metadata is malformed.'],
+    ['no content', { policy: null }, 'Stored workflow policy metadata is malformed.'],
     ['no version', { policy: { policyId: 'school' } }, 'Stored workflow policy identity is malformed.'],
     ['requirements that are no list', { policy: { ...policy, requirements: {} } }, requirements],
     ['a repeated checkpoint', withRequirement({ checkpoints: ['turn', 'turn'] }), requirements],
@@ -179,8 +179,12 @@ describe('normalizeWorkflowState', () => {
       { policy: { ...policy, requirements: [requirement, requirement] } },
       requirements,
     ],
-    ['a decision that was dropped', { decisions: [{ ...decision, kind: 'guessed' }] }, requirements],
-    ['a decision made for another', { decisions: [{ ...decision, requirementId: 'size' }] }, requirements],
+    ['a damaged decision', { decisions: [{ ...decision, kind: 'guessed' }] }, requirements],
+    [
+      'a decision made for another requirement',
+      { decisions: [{ ...decision, requirementId: 'size' }] },
+      requirements,
+    ],
     ['a block without a reason', withBlock({ reason: '' }), malformedBlock],
     ['a block with a damaged question', withBlock({ questions: [question, {}] }), malformedBlock],
     ['a block on an unknown requirement', withBlock({ requirementIds: ['size'] }), unknownRequirement],
@@ -204,7 +208,7 @@ describe('normalizeWorkflowState', () => {
     });
   });
 
-  it('reads absent policy lists as empty and repeated ids once', () => {
+  it('treats missing lists of a policy as empty, and removes repeated ids', () => {
     const { decisionIds: _ids, ...unbound } = requirement;
     const { questions: _questions, ...bare } = block;
     const currentBlock = { ...bare, requirementIds: ['colour', 'colour'] };
@@ -216,7 +220,7 @@ describe('normalizeWorkflowState', () => {
   });
 });
 
-it('takes a time value or a time text, else the present', () => {
+it('accepts a date, and uses the current time if it is invalid', () => {
   expect(createInitialWorkflowState({ now: new Date(NOW) }).updatedAt).toBe(NOW);
   const before = Date.now();
   expect(Date.parse(createInitialWorkflowState({ now: new Date('never') }).updatedAt)).toBeGreaterThanOrEqual(

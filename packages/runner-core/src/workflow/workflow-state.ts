@@ -27,19 +27,19 @@ import {
   readWholeNumber,
 } from './stored-record';
 
-/** Steers a conversation: how a turn runs, and whether a plan may pass a checkpoint. */
+/** Decides how the turns of a conversation run, and whether a plan may go ahead. */
 export interface WorkflowPolicy {
   prepareTurn(context: TurnContext): TurnDirective | Promise<TurnDirective>;
-  /** Judges a finished plan. */
+  /** Called when a plan is finished. */
   reviewPlan(context: PlanReviewContext): PolicyGateDecision | Promise<PolicyGateDecision>;
-  /** Asked before an approved plan runs. */
+  /** Called before an approved plan runs. */
   authorizeExecution(context: ExecutionContext): PolicyGateDecision | Promise<PolicyGateDecision>;
 }
 
 export type PolicyIdentity = Pick<WorkflowPolicyState, 'policyId' | 'policyVersion'>;
 
 interface PolicyContext {
-  /** A copy: the policy can neither change nor watch the live state. */
+  /** A copy, so that the policy can't change the live state. */
   workflow: WorkflowState;
   scopeId?: string;
   signal: AbortSignal;
@@ -95,7 +95,7 @@ export interface InitialStateOptions {
 
 export const WORKFLOW_STATE_SCHEMA_VERSION = 1;
 
-/** The policy that stands in for one that could not be read. Nothing but a repair of the data lifts its block. */
+/** Replaces a policy that could not be read. Blocks the conversation until the stored data is repaired. */
 export const COMPATIBILITY_POLICY_ID = 'workflow.compatibility';
 export const COMPATIBILITY_POLICY_VERSION = '1';
 
@@ -127,8 +127,8 @@ export function createInitialWorkflowState({
 }
 
 /**
- * Turns whatever was stored into a sound state. Damaged entries are dropped; a policy that cannot be trusted
- * blocks the conversation, so that damage never lifts a restriction.
+ * Turns stored data into a valid state. Damaged entries are dropped, but a damaged policy blocks the conversation, so
+ * that damage never lifts a restriction.
  */
 export function normalizeWorkflowState(value: unknown, options: InitialStateOptions = {}): WorkflowState {
   const initial = createInitialWorkflowState(options);
@@ -161,7 +161,7 @@ export function normalizeWorkflowState(value: unknown, options: InitialStateOpti
   };
 }
 
-/** Answers the stored policy, or the reason why it cannot be trusted. */
+/** Returns the stored policy, or the reason why it is invalid. */
 function readPolicy(stored: unknown, decisions: readonly DecisionRecord[]): WorkflowPolicyState | string {
   if (!isRecord(stored)) return 'Stored workflow policy metadata is malformed.';
   const policyId = readNonEmptyText(stored.policyId);
@@ -169,7 +169,7 @@ function readPolicy(stored: unknown, decisions: readonly DecisionRecord[]): Work
   if (!policyId || !policyVersion) return 'Stored workflow policy identity is malformed.';
 
   const requirements = readAbsentAsEmpty(readWholeList(readRequirement))(stored.requirements);
-  if (!requirements || !areBound(requirements, decisions))
+  if (!requirements || !areConsistent(requirements, decisions))
     return 'Stored workflow requirements are malformed.';
   if (stored.currentBlock === undefined) return { policyId, policyVersion, requirements };
 
@@ -186,8 +186,8 @@ function readPolicy(stored: unknown, decisions: readonly DecisionRecord[]): Work
   return { policyId, policyVersion, requirements, currentBlock };
 }
 
-/** Every requirement has an id of its own, and only decisions that were made for it. */
-function areBound(
+/** Whether all requirements have unique ids and refer only to decisions that were made for them. */
+function areConsistent(
   requirements: readonly WorkflowRequirement[],
   decisions: readonly DecisionRecord[],
 ): boolean {
@@ -303,7 +303,7 @@ const readBlock = readRecord<PolicyBlock>({
   blockedAt: readTime,
 });
 
-/** A repeated checkpoint is a sign of damage; a repeated id is harmless. */
+/** Treats a repeated checkpoint as damage. Repeated ids are harmless (see `readIds`). */
 function readCheckpoints(value: unknown): WorkflowPolicyCheckpoint[] | undefined {
   const checkpoints = readNonEmpty(readWholeList(readCheckpoint))(value);
   return checkpoints && new Set(checkpoints).size === checkpoints.length ? checkpoints : undefined;

@@ -27,7 +27,7 @@ test('names only the tools that are offered', () => {
   expect(toolCatalog.render({ ...context, toolNames: [] })).toEqual([]);
 });
 
-test('speaks of commands only where there is a shell', () => {
+test('mentions commands only if there is a shell', () => {
   const fresh = { projectSetup: { isFresh: true } };
   const { identity, actFirst, toolCatalog, workspaceRules, safety, setupGuide } = desktopPieces;
   const commands = /terminal_run|\bfind\b|\bcd\b|sudo|rm -rf|명령을 실행/;
@@ -38,7 +38,7 @@ test('speaks of commands only where there is a shell', () => {
   expect(identity.render({ ...context, hostSurface: 'tablet' }).join('\n')).not.toMatch(commands);
 });
 
-test('a tablet that cannot make videos says so', () => {
+test('tells the agent on a tablet if it cannot make videos', () => {
   const tablet = { ...context, hostSurface: 'tablet' };
   expect(desktopPieces.tabletSurface.render(tablet)).toHaveLength(5);
   expect(desktopPieces.tabletSurface.render({ ...tablet, toolNames: [] })).toHaveLength(6);
@@ -68,7 +68,7 @@ test.each<{ environment: EnvironmentFacts; lines: (string | RegExp)[] }>([
   ]);
 });
 
-test('lists skills as given, with the time to use them when there is one', () => {
+test('lists skills in the given order, and when to use them if that is known', () => {
   const skills = [
     { name: 'zolt-platform', description: '플랫폼 기능', whenToUse: '배포할 때' },
     { name: 'image', description: '그림 만들기' },
@@ -81,7 +81,7 @@ test('lists skills as given, with the time to use them when there is one', () =>
   ]);
 });
 
-test('project memory loses its outer blank lines only', () => {
+test('removes only the outer blank lines of project memory', () => {
   const memory = { ...context, projectMemory: '\n\n# 게임\n\n  점수판\n ' };
   expect(projectMemory.render(memory)).toEqual(['# 게임', '', '  점수판']);
 });

@@ -351,7 +351,7 @@ export const desktopPieces = {
           line(
             '- HTML 파일만으로 된 페이지는 앱이 바로 보여 주므로 서버가 필요 없습니다.',
             `서버가 필요한 페이지는 언제나 이 프로젝트의 포트 ${dev}에서 켜고, 포트를 명령에 적으세요`,
-            `(예: \`npm run dev ${os === 'win32' ? "'--'" : '--'} --port ${dev} --strictPort\`).`, // PowerShell keeps a bare -- for itself
+            `(예: \`npm run dev ${os === 'win32' ? "'--'" : '--'} --port ${dev} --strictPort\`).`, // PowerShell removes an unquoted --
             '페이지가 브라우저에 저장한 것은 포트마다 따로 남습니다.',
             `API 서버를 따로 만들 때는 포트 ${data}에서 켜세요. 흔한 번호에는 다른 프로젝트의 서버가 있을 수 있습니다.`,
           ),

@@ -1,6 +1,6 @@
 import type { PromptPiece } from '../types';
 
-/** What the student wrote about the project. It has no heading that would lend it the weight of a rule. */
+/** The student's notes on the project. A heading would make the notes look like rules. */
 export const projectMemory: PromptPiece = {
   id: 'shared.project-memory',
   render({ projectMemory }) {

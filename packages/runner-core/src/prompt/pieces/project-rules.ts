@@ -1,6 +1,6 @@
 import type { PromptPiece } from '../types';
 
-/** The project's own rules, as an editor host hands them over. */
+/** The project's own rules, as passed in by an editor extension. */
 export const projectRules: PromptPiece = {
   id: 'shared.project-rules',
   render({ extraSections = [] }) {
