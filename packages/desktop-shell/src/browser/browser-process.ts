@@ -11,36 +11,35 @@ import { type BrowserEvent, type DevToolsPipe, openDevToolsPipe } from './devtoo
 
 export interface BrowserProcess {
   readonly devTools: DevToolsPipe;
-  /** Settles when the process is gone. */
+  /** Resolves when the browser process has exited, or could not be started. */
   readonly ended: Promise<BrowserEnd>;
   close(): void;
 }
 
 export interface BrowserEnd {
-  /** It was closed, or ended by itself and without a failure. */
-  isInOrder: boolean;
-  /** Such as "code 1" or "SIGKILL". */
+  /** Whether the app closed the browser, or the browser exited with code 0. */
+  isCleanExit: boolean;
+  /** Exit code, signal or start error, such as "code 1" or "SIGKILL". */
   reason: string;
-  /** What it has complained of at the end. */
+  /** The end of what the browser wrote to `stderr`. */
   lastLines: string;
 }
 
 export interface BrowserProgram {
   executable: string;
-  /** Holds the browser's files; no second browser can use it at the same time. */
+  /** The browser's profile. Only one browser can use it at a time. */
   profileDir: string;
-  /** Runs without a visible window. */
   headless: boolean;
-  /** What pages take for the person's language. Without it they see one that the browser itself speaks. */
+  /** Language that pages see as the user's. Defaults to the language of the browser's own menus. */
   locale?: string;
-  /** For other programs to attach to the window; no port is open without it. */
+  /** Port on which other programs can attach to the window. By default, no port is open. */
   debuggingPort?: string;
-  /** Shown when the window is still without a page after 20 seconds. */
+  /** Text for a window that still has no page after 20 seconds. */
   emptyNote?: string;
 }
 
 const CLOSE_LIMIT_MS = 2_000;
-/** Enough for a complaint and the list of calls that the browser adds to it. */
+/** Enough for an error message and the stack trace that the browser adds to it. */
 const LAST_LINES_LENGTH = 4_000;
 const LAST_LINES_LIMIT_MS = 500;
 const RELEASE_LIMIT_MS = 5_000;
@@ -51,13 +50,14 @@ export function startBrowser(
   { width, height, title, backgroundColor }: WindowOptions,
   onEvent: (event: BrowserEvent) => void,
 ): BrowserProcess {
-  // Where an administrator lets no program send commands to the browser, this page stays, and tells why after a while.
+  // If an administrator has disabled remote debugging, the shell cannot replace this page. After 20 seconds, the page
+  // then shows `emptyNote`.
   const blankPage = `<title>${title}</title><style>
     p { margin: 30vh 15vw; color: #808080; font: 24px/1.5 system-ui; word-break: keep-all; animation: 20s step-end wait }
     @keyframes wait { from { visibility: hidden } }
   </style><body bgcolor="${backgroundColor}"><p>${emptyNote}`;
   const flags = [
-    // Linux is given all up to the question mark as the window's name.
+    // On Linux, the URL becomes the window's name. The question mark keeps the HTML out of the name.
     `--app=data:text/html;charset=utf-8;?,${encodeURIComponent(blankPage)}`,
     `--window-size=${width},${height}`,
     `--user-data-dir=${profileDir}`,
@@ -69,30 +69,31 @@ export function startBrowser(
     '--disable-extensions',
     '--disable-sync',
     '--disable-features=Translate',
-    // The page asks for a process of its own anyway; so its first one is already the right one. And its frames take
-    // the keys from whoever is writing only when the person turns to them.
+    // Without the first feature, the browser starts a process for the page, and then another one when the page's
+    // `Origin-Agent-Cluster` header arrives. The second feature keeps frames from taking the focus before the user
+    // interacts with them.
     '--enable-features=OriginKeyedProcessesByDefault,BlockingFocusWithoutUserActivation',
-    // Without a graphics card, 3D is drawn in software. Headless browsers do so by themselves.
+    // Renders 3D graphics in software if there is no graphics card. Headless browsers do so by default.
     '--enable-unsafe-swiftshader',
     '--hide-crash-restore-bubble',
-    // Nothing in this profile is worth a question for the person's key ring.
+    // Without these flags, the browser may ask the user to unlock the key ring, which this profile does not need.
     '--password-store=basic',
     '--use-mock-keychain',
   ];
-  // Started by an administrator, it would begin anew without our pipes.
+  // A browser started as administrator would restart itself, and lose the pipes to this process.
   if (process.platform === 'win32') flags.push('--do-not-de-elevate');
   if (headless) flags.push('--headless');
   if (locale) flags.push(`--accept-lang=${locale},en`);
   if (debuggingPort) flags.push(`--remote-debugging-port=${debuggingPort}`);
-  // The browser refuses to run as root with its sandbox, and fills the top of the window with a warning without it.
+  // As root, the browser runs only without its sandbox. `--test-type` hides the warning about that.
   if (process.getuid?.() === 0) flags.push('--no-sandbox', '--test-type');
 
-  removeForeignLock(profileDir);
+  removeOutdatedLock(profileDir);
   const child = spawn(executable, flags, {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-    // Reports of pages that broke down do not belong among those of the person's own browser.
+    // Keeps crash reports apart from those of the user's own browser.
     env: { ...process.env, BREAKPAD_DUMP_LOCATION: join(profileDir, 'crashes') },
-    // Control+C in the terminal is for the app, which closes the browser in its own time.
+    // Keeps Control+C in the terminal from ending the browser: the app closes it.
     detached: process.platform !== 'win32',
   });
   const [, , errorOutput, output, input] = child.stdio as [null, null, Readable, Writable, Readable];
@@ -106,13 +107,13 @@ export function startBrowser(
   return {
     devTools,
     ended: new Promise((resolve) => {
-      child.on('error', ({ message }) => resolve({ isInOrder: false, reason: message, lastLines }));
+      child.on('error', ({ message }) => resolve({ isCleanExit: false, reason: message, lastLines }));
       child.on('exit', (code, signal) => {
-        const isInOrder = isClosing || code === 0;
-        const settle = () => resolve({ isInOrder, reason: signal ?? `code ${code}`, lastLines });
+        const isCleanExit = isClosing || code === 0;
+        const settle = () => resolve({ isCleanExit, reason: signal ?? `code ${code}`, lastLines });
         if (isClosing) return settle();
-        // The lines can come late: on Linux, Chrome has a helper that passes them on. What else it has started may
-        // keep them open for long.
+        // On Linux, the last lines can arrive after the exit, because a helper process of Chrome passes them on. The
+        // time limit is for other child processes, which may keep `stderr` open.
         child.on('close', settle);
         setTimeout(settle, LAST_LINES_LIMIT_MS);
       });
@@ -120,13 +121,16 @@ export function startBrowser(
     close() {
       if (isClosing) return;
       isClosing = true;
-      devTools.send('Browser.close').catch(() => {}); // it may be gone already
+      devTools.send('Browser.close').catch(() => {}); // the browser may have exited already
       setTimeout(() => child.kill('SIGKILL'), CLOSE_LIMIT_MS).unref();
     },
   };
 }
 
-/** A browser whose app was killed takes a moment to end. Until then, a new one would leave its window to it and go. */
+/**
+ * Waits until no browser uses the profile, for up to 5 seconds. After the app was killed, its browser takes a moment to
+ * exit. Until then, a new browser would hand its window over to the old one and exit.
+ */
 export async function profileReleased(profileDir: string): Promise<void> {
   const deadline = performance.now() + RELEASE_LIMIT_MS;
   while ((await isInUse(profileDir)) && performance.now() < deadline) await delay(RELEASE_POLL_MS);
@@ -138,7 +142,7 @@ async function isInUse(profileDir: string): Promise<boolean> {
       rmSync(join(profileDir, 'lockfile'), { force: true });
       return false;
     } catch {
-      return true; // nobody can remove it while the browser runs
+      return true; // the file cannot be deleted while the browser runs
     }
   }
   try {
@@ -147,20 +151,20 @@ async function isInUse(profileDir: string): Promise<boolean> {
     socket.destroy();
     return true;
   } catch {
-    return false; // there is none, or its browser has died
+    return false; // there is no socket, or its browser has crashed
   }
 }
 
 /**
- * After a power cut the browser's own lock stays behind. It takes one that names another computer for real, also when
- * this one has only changed its name; but the app's folder is held by this process alone.
+ * Removes the browser's lock if it names another computer. Such a lock is left over if this computer was renamed after
+ * a power failure, and the browser would refuse to start. The app relies on `lockFolder` instead.
  */
-function removeForeignLock(profileDir: string): void {
+function removeOutdatedLock(profileDir: string): void {
   const lock = join(profileDir, 'SingletonLock');
   try {
     const holder = readlinkSync(lock); // such as "computer-1234"
     if (!holder.startsWith(`${hostname()}-`)) rmSync(lock);
   } catch {
-    // there is none
+    // there is no lock
   }
 }

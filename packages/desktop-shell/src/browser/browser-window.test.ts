@@ -7,7 +7,7 @@ import { createIpcRouter } from '../ipc-router';
 import { createTheme } from '../theme';
 import { type BrowserWindow, openBrowserWindow } from './browser-window';
 
-// The page carries out what the test asks for.
+// The page evaluates the code that the test sends, and returns the result.
 const bridgeScript = `
   bridge.expose('desk', { invoke: bridge.invoke, send: bridge.send, on: bridge.on });`;
 const pageScript = `
@@ -79,14 +79,14 @@ beforeEach(() => {
   log.length = 0;
 });
 
-/** Runs a script in the page and answers its value. */
+/** Evaluates code in the page and returns the result. */
 function run(code: string): Promise<unknown> {
   return new Promise((resolve, reject) => {
     window.send('run', [runs.push({ resolve, reject }) - 1, code]);
   });
 }
 
-it('carries plain data both ways as it was sent', async () => {
+it('transfers plain data unchanged in both directions', async () => {
   const sent = [
     undefined,
     null,
@@ -105,17 +105,17 @@ it('carries plain data both ways as it was sent', async () => {
   expect(answer).toStrictEqual(sent);
 });
 
-it('tells the page the person’s language, also one that the browser does not speak', async () => {
+it('reports the user’s language to the page, even if the browser is not translated into it', async () => {
   expect(await run('navigator.languages')).toEqual(['ko-KR', 'en']);
 });
 
-it('carries what is too large for one message', async () => {
+it('transfers values that are too large for one message', async () => {
   router.ipc.handle('large', (_sender, text) => text);
   const length = 9 * 1024 * 1024;
   expect(await run(`desk.invoke('large', 'x'.repeat(${length})).then((text) => text.length)`)).toBe(length);
 });
 
-it('fails a call with exactly the message and the members of the handler’s error', async () => {
+it('rejects a call with the message and the properties of the handler’s error', async () => {
   router.ipc.handle('refuse', async () => {
     throw Object.assign(new Error('too_large'), { details: { max: 30 } });
   });
@@ -126,7 +126,7 @@ it('fails a call with exactly the message and the members of the handler’s err
   await expect(run(`desk.invoke('nobody')`)).rejects.toThrow('Nothing answers "nobody".');
 });
 
-it('sends events in order, from "loaded" on, and drops them before', async () => {
+it('drops events until the page has loaded, then sends them in order', async () => {
   const reloaded = new Promise<void>((resolve) => {
     const stop = window.on('loaded', () => {
       stop();
@@ -142,9 +142,9 @@ it('sends events in order, from "loaded" on, and drops them before', async () =>
   expect(log).toEqual(['loading', 'loaded']);
 });
 
-it('lets the page finish reacting to one message before the next arrives', async () => {
+it('lets the page finish handling one message before the next arrives', async () => {
   router.ipc.handle('ask', (sender) => {
-    sender.send('step', 'busy'); // what follows gathers meanwhile, and travels together
+    sender.send('step', 'busy'); // the next messages queue up meanwhile and are sent together
     setImmediate(() => sender.send('step', 'started'));
     return 'answer';
   });
@@ -163,7 +163,7 @@ it('lets the page finish reacting to one message before the next arrives', async
   expect(seen).toEqual(['before busy', 'busy', 'answer', 'before started', 'started']);
 });
 
-it('never gives an answer to a later page', async () => {
+it('does not deliver an answer to the page that has replaced the asking one', async () => {
   const answers = new Map<string, (value: string) => void>();
   router.ipc.handle(
     'slow',
@@ -178,7 +178,7 @@ it('never gives an answer to a later page', async () => {
   expect(await answer).toBe('for the new page');
 });
 
-it('shows the page a frozen bridge and nothing else, and a frame not even that', async () => {
+it('exposes only a frozen bridge to the page, and nothing to its frames', async () => {
   const [inPage, inFrame, isFrozen] = (await run(`(() => {
     const frame = document.body.appendChild(document.createElement('iframe'));
     const names = (scope) => Object.getOwnPropertyNames(scope).filter((name) => !/^\\d+$/.test(name));
@@ -189,12 +189,12 @@ it('shows the page a frozen bridge and nothing else, and a frame not even that',
   expect(inPage.filter((name) => !inFrame.includes(name) && !['seen', 'early'].includes(name))).toEqual([
     'desk',
   ]);
-  expect(inFrame.filter((name) => !/^\w+$/.test(name))).toEqual([]); // the browser's own names are words
+  expect(inFrame.filter((name) => !/^\w+$/.test(name))).toEqual([]); // the relay's own global has hyphens in its name
   expect(isFrozen).toBe(true);
 });
 
 it.each(['https://example.com/', 'data:text/html,x', 'about:blank'])(
-  'stays on its page when led to %s',
+  'stays on its page when a script navigates to %s',
   async (url) => {
     await run(`globalThis.stays = true; location.href = ${JSON.stringify(url)}; 0`);
     await expect.poll(() => log).toContain(`navigate ${url}`);
@@ -212,22 +212,22 @@ it.each([
       link.dispatchEvent(new MouseEvent('click', { ctrlKey: true, bubbles: true, cancelable: true }));
     })()`,
   ],
-])('only reports the new window that %s asks for', async (_name, code) => {
+])('reports the new window that %s requests, but does not open it', async (_name, code) => {
   const url = 'https://example.com/new';
   expect(await run(`globalThis.url = '${url}'; ${code} ?? null`)).toBe(null);
   await expect.poll(() => log).toEqual([`open ${url}`]);
 });
 
-it('keeps the key of a new window from the browser', async () => {
+it('prevents the browser’s shortcut for a new window', async () => {
   const press = `dispatchEvent(new KeyboardEvent('keydown', { key: 'n', ctrlKey: true, cancelable: true }))`;
   expect(await run(press)).toBe(false);
 });
 
-it('answers the questions of a page that nobody sees', async () => {
+it('dismisses the dialogs of a page without a visible window', async () => {
   expect(await run('confirm("Sure?")')).toBe(false);
 });
 
-it('makes the page larger and smaller as the browser does', async () => {
+it('zooms the page in the same steps as the browser', async () => {
   for (const [role, ratio] of [
     ['zoomIn', 1.1],
     ['zoomIn', 1.25],
@@ -239,17 +239,17 @@ it('makes the page larger and smaller as the browser does', async () => {
   }
 });
 
-it('keeps its smallest size', async () => {
+it('returns to its minimum size when it is made smaller', async () => {
   await run('resizeTo(300, 300)');
   await expect.poll(() => run('[outerWidth, outerHeight]')).toEqual([600, 400]);
 });
 
-it('reports the colours of the system', () => {
+it('reports the theme and colours of the system', () => {
   const { isDark, forcedColors, systemColor } = theme;
   const colors = [systemColor('window'), systemColor('window-text')];
   expect([isDark, forcedColors, ...colors]).toEqual([false, false, '#ffffffff', '#000000ff']);
 });
 
-it('rejects a page that is not there', async () => {
+it('rejects if the file of the page does not exist', async () => {
   await expect(window.loadPage(join(folder, 'missing.html'))).rejects.toThrow('missing.html');
 });

@@ -23,7 +23,7 @@ import { performInWindow, type WindowRole } from './window-roles';
 
 export interface BrowserWindow extends ShellWindow, PanelWindow {
   perform(role: WindowRole): void;
-  /** See `ShellWindows`; rejects when the window closes before. */
+  /** See `ShellWindows`. Rejects if the window closes first. */
   setPerson: ShellWindows['setPerson'];
 }
 
@@ -31,15 +31,15 @@ export interface WindowHost {
   program: BrowserProgram;
   router: IpcRouter;
   theme: FollowingTheme;
-  /** A key with Control or Command that the page has not used, written like "CmdOrCtrl+Shift+N". */
+  /** Called when the page has not handled a shortcut with Control or Command, such as "CmdOrCtrl+Shift+N". */
   onKey(key: string): void;
 }
 
 const CRASH_INTERVAL_MS = 60_000;
-/** A page that hangs is closed all the same. */
+/** Time for the page's last scripts when the window closes. After that, even a hanging page is closed. */
 const LAST_SCRIPTS_LIMIT_MS = 2_000;
 
-/** Opens an app window with a browser process of its own, which ends with it. */
+/** Opens an app window in its own browser process, which exits when the window closes. */
 export function openBrowserWindow(options: WindowOptions, host: WindowHost): BrowserWindow {
   const events = new EventEmitter();
   const views: EmbeddedView[] = [];
@@ -63,8 +63,8 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
 
   const browser = startBrowser(host.program, options, onEvent);
   const opened = once(events, 'opened');
-  const closed = browser.ended.then(({ isInOrder, reason, lastLines }) => {
-    if (!isInOrder || (!page && !isClosing)) {
+  const closed = browser.ended.then(({ isCleanExit, reason, lastLines }) => {
+    if (!isCleanExit || (!page && !isClosing)) {
       const complaint = `The browser that shows the window ended unexpectedly (${reason}).`;
       console.error(`${complaint}\n${lastLines}`.trimEnd());
       process.exitCode = 1;
@@ -107,7 +107,7 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
       command('Runtime.runIfWaitingForDebugger', {}, sessionId);
       return;
     }
-    // The browser's own menus and keys can still open windows; what they ask for is reported by the page.
+    // Closes windows that the browser's own menus and shortcuts open. `onPageEvent` reports their URL instead.
     if (page) {
       command('Target.closeTarget', { targetId });
       return;
@@ -123,7 +123,7 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
       request: (channel, args) => host.router.request(window, channel, args),
       notify: onPageMessage,
     });
-    // Otherwise every error that a script creates makes the browser read the script again, for its lines.
+    // Without this, the browser reads a script again for each error that the script creates, to find line numbers.
     page.tell('Runtime.setMaxCallStackSizeToCapture', { size: 0 });
     page.tell('Target.setAutoAttach', attachTo('iframe'));
     paintBackground();
@@ -131,7 +131,7 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
     events.emit('opened');
   }
 
-  /** Documents, and whatever is asked of the shell's own addresses, pass by here. */
+  /** Handles requests for documents, and for URLs that the shell itself serves. */
   async function answerRequest(paused: PausedRequest): Promise<void> {
     const { requestId, frameId, request } = paused;
     const view = views.find((candidate) => candidate.owns(frameId));
@@ -147,7 +147,7 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
     const isOwn = url.startsWith(`${PAGE_ORIGIN}/`);
     const response = isOwn && pageFile && readPageFile(pageFile, url);
     if (response) {
-      await link?.ready; // a document that begins before would never get the scripts
+      await link?.ready; // a document that loads earlier would never get the scripts
       command('Fetch.fulfillRequest', { requestId, ...response });
     } else {
       command('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
@@ -162,7 +162,7 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
         if (params.frameId === page?.frameId) stopLoaded();
         return;
       case 'Page.frameStoppedLoading':
-        // Also after a refused navigation, which leaves the page where it was.
+        // Also fires after a refused navigation: the old page then counts as loaded again.
         if (params.frameId !== page?.frameId || !page || !link?.isConnected()) return;
         isLoaded = true;
         for (const view of views) view.onWindowLoaded(page);
@@ -176,7 +176,7 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
         events.emit('open-request', params.url);
         return;
       case 'Page.frameScheduledNavigation':
-        // The browser refuses these by itself, before the relay hears of them.
+        // The browser blocks `data:` URLs itself, before `guardWindow` can report them.
         if (params.frameId === page?.frameId && params.url.startsWith('data:')) {
           events.emit('navigate', params.url);
         }
@@ -185,25 +185,28 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
         if (params.disposition !== 'currentTab') events.emit('open-request', params.url);
         return;
       case 'Page.javascriptDialogOpening':
-        if (params.type === 'beforeunload') onLeaving(params.frameId);
+        if (params.type === 'beforeunload') onBeforeUnload(params.frameId);
         else if (host.program.headless && !host.program.debuggingPort) {
-          page?.tell('Page.handleJavaScriptDialog', { accept: false }); // nobody sees the question
+          page?.tell('Page.handleJavaScriptDialog', { accept: false }); // nobody sees the dialog
         }
     }
   }
 
   /**
-   * The page in that frame has unsaved changes and is about to be left. It may refuse an automatic reload, but must not
-   * keep the app, or the whole computer, from ending.
+   * Handles the `beforeunload` dialog of a page with unsaved changes. The page may refuse an automatic reload, but must
+   * not keep the app from quitting or the computer from shutting down.
    */
-  function onLeaving(frameId: string): void {
-    const owner = views.find((view) => view.owns(frameId)); // none for a frame inside a view's page
+  function onBeforeUnload(frameId: string): void {
+    const owner = views.find((view) => view.owns(frameId)); // undefined for a frame inside a view's page
     const isKept = !isClosing && (owner ? [owner] : views).some((view) => view.refuseReload());
-    if (!owner && !isKept && !isClosing && !host.program.headless) return; // the browser asks the person
+    if (!owner && !isKept && !isClosing && !host.program.headless) return; // the browser asks the user
     page?.tell('Page.handleJavaScriptDialog', { accept: !isKept });
   }
 
-  /** A page that keeps crashing is left to the person, who can reload it from what the browser shows then. */
+  /**
+   * Reloads the page after a crash. If it crashes again within a minute, the user can reload it from the browser's
+   * error page.
+   */
   function restartPage(): void {
     const isFirst = performance.now() - lastCrashAt > CRASH_INTERVAL_MS;
     lastCrashAt = performance.now();
@@ -242,8 +245,8 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
   }
 
   /**
-   * The browser asks only whether the window's page has a permission, and then lets every frame use it: as long as one
-   * view may not, none may.
+   * Adds or removes frames, one change at a time, and then updates the local network permissions. All frames share
+   * these permissions, so one view that must not have them is enough to deny them.
    */
   async function changeFrames<Result>(change: () => Promise<Result>): Promise<Result> {
     return frameChanges.run(async () => {
@@ -256,12 +259,12 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
     });
   }
 
-  /** For commands whose only failure is that the window or the document is gone. */
+  /** Sends a command that can only fail because the window or the document is gone. */
   function command(method: string, params?: object, sessionId?: string): void {
     browser.devTools.send(method, params, sessionId).catch(() => {});
   }
 
-  async function openedPage(): Promise<PageTarget> {
+  async function waitForPage(): Promise<PageTarget> {
     await Promise.race([opened, closed]);
     if (!page) throw new Error('The window closed before it had a page.');
     return page;
@@ -273,13 +276,15 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
     const answer = await page?.ask<{ errorText?: string }>('Page.navigate', { url: pageAddress(file) });
     if (answer?.errorText) throw new Error(`${file} could not be loaded: ${answer.errorText}`);
     await loaded;
-    page?.tell('Page.resetNavigationHistory'); // no way back to the blank page
+    page?.tell('Page.resetNavigationHistory'); // the user must not get back to the blank page
   }
 
-  /** The person still has to answer when the page has started anew meanwhile; but a menu is gone then. */
+  /**
+   * Shows a panel and waits for the answer. If the page reloads meanwhile, the panel opens again, unless it is a menu.
+   */
   async function showPanelInPage(panel: Panel, signal?: AbortSignal): Promise<PanelAnswer> {
     const { headless, debuggingPort } = host.program;
-    if (headless && !debuggingPort) return DISMISSED; // nobody would ever see it
+    if (headless && !debuggingPort) return DISMISSED; // nobody would ever see the panel
     const how = { awaitPromise: true, returnByValue: true };
     const isOver = closed.then(() => true);
     for (let isGone = !isLoaded; ; isGone = true) {
@@ -316,12 +321,12 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
       backgroundColor = color;
       paintBackground();
     },
-    setTitleBarOverlay() {}, // the browser draws the frame of its app windows by itself
+    setTitleBarOverlay() {}, // the browser draws the title bar of its app windows
     createView(viewOptions = {}) {
       const view = createEmbeddedView(viewOptions, {
         devTools: browser.devTools,
         theme: host.theme,
-        inTurn: changeFrames,
+        runExclusive: changeFrames,
         onClosed: () => views.splice(views.indexOf(view), 1),
       });
       views.push(view);
@@ -336,7 +341,7 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
     perform(role) {
       if (page) performInWindow(role, page, browser.devTools).catch((error) => console.warn(error.message));
     },
-    setPerson: (person, isKept) => traces.setPerson(person, openedPage, isKept),
+    setPerson: (person, isKept) => traces.setPerson(person, waitForPage, isKept),
     close() {
       isClosing = true;
       page?.tell('Page.close');
@@ -346,7 +351,7 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
   return window;
 }
 
-/** Every new target of the type waits until the shell has set it up. */
+/** Returns parameters for `Target.setAutoAttach` that pause each new target until the shell has set it up. */
 function attachTo(type: 'page' | 'iframe'): object {
   return { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type }] };
 }

@@ -2,7 +2,7 @@ import { PassThrough } from 'node:stream';
 import { expect, it } from 'vitest';
 import { openDevToolsPipe } from './devtools-pipe';
 
-it('lets whoever awaits an answer go on before it tells of what came after', async () => {
+it('resumes code that awaits a response before it reports later events', async () => {
   const input = new PassThrough();
   const order: string[] = [];
   const { send } = openDevToolsPipe(new PassThrough(), input, ({ method }) => order.push(method));

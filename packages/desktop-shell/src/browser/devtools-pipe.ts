@@ -4,13 +4,13 @@ export interface BrowserEvent {
   method: string;
   // biome-ignore lint/suspicious/noExplicitAny: each event of the browser has a shape of its own
   params: any;
-  /** The page that the event comes from; none for the browser itself. */
+  /** Identifies the page that sent the event. Undefined for events of the browser itself. */
   sessionId?: string;
 }
 
-/** Commands to the browser and its events, as JSON texts that end with a zero byte. */
+/** Sends commands to the browser and receives its events, as JSON messages that each end with a zero byte. */
 export interface DevToolsPipe {
-  /** Commands are carried out in order. Rejects when the browser refuses or ends. */
+  /** The browser runs commands in order. Rejects if the command fails or the browser exits. */
   send<Result>(method: string, params?: object, sessionId?: string): Promise<Result>;
 }
 
@@ -25,14 +25,14 @@ export function openDevToolsPipe(
 
   readMessages(input, (text) => {
     const message = JSON.parse(text);
-    // Whoever awaits an answer that came earlier goes on first.
+    // Deferred, so that code awaiting an earlier response runs before the event is handled.
     if (message.id === undefined) return queueMicrotask(() => onEvent(message));
     const command = waiting.get(message.id);
     waiting.delete(message.id);
     if (message.error) command?.reject(new Error(message.error.message));
     else command?.resolve(message.result as never);
   });
-  output.on('error', () => {}); // the end of the input tells that the browser is gone
+  output.on('error', () => {}); // `input` closes too when the browser is gone, which is handled below
   input.on('error', () => {});
   input.on('close', () => {
     isClosed = true;

@@ -7,41 +7,41 @@ import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 
 export interface FolderHolder {
-  /** Another process has asked for the folder. */
+  /** Called when another process tries to lock the folder. */
   onSecondInstance(): void;
-  /** While this process is about to end, another one that asks for the folder waits and then gets it. */
+  /** Whether this process is about to exit. Another process that wants the folder then waits for it. */
   isEnding(): boolean;
   /**
-   * The process that holds the folder has not answered for long: true ends it. The signal ends when it has answered
-   * after all, or is gone.
+   * Called when the process that holds the folder has not answered for a while. Resolves to true if that process may be
+   * killed. The signal aborts when the process answers after all, or exits.
    */
   mayEndSilent(signal: AbortSignal): Promise<boolean>;
 }
 
-/** The system takes no longer address for a socket, and some cut it off without a word. */
+/** Limit for socket paths. Some systems silently cut off longer ones. */
 const SOCKET_PATH_BYTES = 100;
 
-/** Longer than an end takes: a process that is still there then has been held back. */
+/** How long an exiting process delays its answer. An exit takes less, and the waiting process then gets the folder. */
 const END_LIMIT_MS = 10_000;
 
-/** Longer than a process on its way out lets others wait. */
+/** A process that takes longer to answer counts as hanging. Must exceed `END_LIMIT_MS`. */
 const SILENCE_LIMIT_MS = 12_000;
 
-/** Long enough for a rival that found the same remains to clear them too. */
+/** If two processes find the same stale socket, both replace it. After this pause, only one of them is reachable. */
 const TAKEOVER_PAUSE_MS = 100;
 
 /**
- * Holds a folder for this process until it ends. False when another process holds it, which is then told.
- * The system itself forgets a holder that has died.
+ * Locks a folder until this process exits, even by a crash. Returns false if another process holds the folder, and
+ * notifies that process.
  */
 export async function lockFolder(folder: string, holder: FolderHolder): Promise<boolean> {
   const path = socketPath(folder);
-  const own = randomUUID();
+  const ownId = randomUUID();
   let isHeld = false;
   const server = createServer((socket) => {
-    socket.on('error', () => {}); // the caller may be gone before it has read the answer
+    socket.on('error', () => {}); // the other process may exit before it has read the answer
     const answer = () => {
-      socket.end(own);
+      socket.end(ownId);
       if (isHeld) holder.onSecondInstance();
     };
     if (holder.isEnding()) setTimeout(answer, END_LIMIT_MS);
@@ -55,17 +55,17 @@ export async function lockFolder(folder: string, holder: FolderHolder): Promise<
     removeSocket(path);
     if (!(await listen(server, path))) return false;
     await delay(TAKEOVER_PAUSE_MS);
-    // The loser leaves its server to the end of the process: closing it would remove the winner's socket.
-    isHeld = (await askHolder(path)) === own;
+    // If another process has won, this server stays open: closing it would delete the winner's socket.
+    isHeld = (await askHolder(path)) === ownId;
   }
   if (isHeld) {
-    noteOwnId(folder);
+    saveOwnId(folder);
     process.on('exit', () => removeSocket(path));
   }
   return isHeld;
 }
 
-/** False when the holder has died, or was ended because it did not answer. */
+/** Returns false if the holder has exited, or was killed because it did not answer. */
 async function isTaken(folder: string, path: string, { mayEndSilent }: FolderHolder): Promise<boolean> {
   const answer = askHolder(path);
   const isSilent = await Promise.race([
@@ -76,28 +76,28 @@ async function isTaken(folder: string, path: string, { mayEndSilent }: FolderHol
     const settled = new AbortController();
     void answer.then(() => settled.abort());
     const mayEnd = await mayEndSilent(settled.signal);
-    // Still unanswered, so the process that has noted its id is there.
-    if (!settled.signal.aborted && !(mayEnd && endHolder(folder))) return true;
+    // Still no answer and no disconnect: the holder is running, so the saved process id belongs to it.
+    if (!settled.signal.aborted && !(mayEnd && killHolder(folder))) return true;
   }
   return (await answer) !== '';
 }
 
-const idFile = (folder: string) => join(folder, 'instance.pid');
+const pidFile = (folder: string) => join(folder, 'instance.pid');
 
-/** A process that hangs cannot say which one it is. */
-function noteOwnId(folder: string): void {
+/** Saves the process id, so that a later start can kill this process if it hangs. */
+function saveOwnId(folder: string): void {
   try {
-    rmSync(idFile(folder), { force: true }); // the id of another must not stay when there is no room for this one
-    writeFileSync(idFile(folder), String(process.pid));
+    rmSync(pidFile(folder), { force: true }); // an old process id must not remain if the write fails
+    writeFileSync(pidFile(folder), String(process.pid));
   } catch (error) {
     console.warn('If this process should hang, no later start can end it:', error);
   }
 }
 
-function endHolder(folder: string): boolean {
+function killHolder(folder: string): boolean {
   try {
-    const id = Number(readFileSync(idFile(folder), 'utf8'));
-    return id > 1 && process.kill(id, 'SIGKILL'); // 0 and less stand for groups of processes
+    const id = Number(readFileSync(pidFile(folder), 'utf8'));
+    return id > 1 && process.kill(id, 'SIGKILL'); // 0 and negative ids stand for process groups
   } catch (error) {
     console.error('The process that does not answer cannot be ended:', error);
     return false;
@@ -111,7 +111,7 @@ function socketPath(folder: string): string {
   return join(tmpdir(), `${hashOf(folder).slice(0, 32)}.sock`);
 }
 
-/** On Windows it is no file, and goes with its process. */
+/** On Windows, the socket is a named pipe, which disappears with its process. */
 function removeSocket(path: string): void {
   if (process.platform !== 'win32') rmSync(path, { force: true });
 }
@@ -120,7 +120,7 @@ function hashOf(text: string): string {
   return createHash('sha256').update(text).digest('hex');
 }
 
-/** False when something stands at the path already. */
+/** Returns false if the path is in use. */
 async function listen(server: Server, path: string): Promise<boolean> {
   try {
     server.listen(path);
@@ -132,7 +132,7 @@ async function listen(server: Server, path: string): Promise<boolean> {
   }
 }
 
-/** What the holder calls itself; empty when there is none, or when it ends before it answers. */
+/** Returns the holder's random id. Empty if there is no holder, or if the holder exits before it answers. */
 async function askHolder(path: string): Promise<string> {
   const socket = connect(path).setEncoding('utf8');
   let answer = '';

@@ -4,20 +4,20 @@ import { contentTypeOf } from './content-types';
 import type { WebResponse } from './web-request';
 
 /**
- * Where the window's page lives for the browser. Nobody listens on the port: the shell itself answers every request
- * to it. The page keeps its storage only as long as the port stays the same.
+ * Origin of the window's page. Nothing listens on the port: the shell itself answers all requests. The port must never
+ * change, or the page would lose its stored data.
  */
 export const PAGE_ORIGIN = 'http://localhost:24316';
 
 const DOCUMENT_HEADERS = [
-  // Everything but new windows and leading the window elsewhere, for the page and the frames inside it.
+  // Keeps the page and its frames from opening windows, and the frames from navigating the window.
   {
     name: 'Content-Security-Policy',
     value:
       'sandbox allow-downloads allow-forms allow-modals allow-pointer-lock allow-presentation ' +
       'allow-same-origin allow-scripts',
   },
-  // Gives frames of other ports a process of their own.
+  // Keeps frames from other ports out of the page's process.
   { name: 'Origin-Agent-Cluster', value: '?1' },
 ];
 
@@ -26,15 +26,15 @@ export function pageAddress(pageFile: string): string {
 }
 
 /**
- * Answers a request of the page from its own folder; null when there is no such file. While the app starts, another
- * thread would have to wait for its turn longer than the reading takes.
+ * Returns a file from the page's folder, or null if there is no such file. Reads synchronously: while the app starts,
+ * waiting for another thread would take longer than reading.
  */
 export function readPageFile(pageFile: string, url: string): WebResponse | null {
   const folder = dirname(pageFile);
   try {
     const file = join(folder, decodeURIComponent(new URL(url).pathname));
     if (!file.startsWith(folder + sep)) return null;
-    const body = readFileSync(file).toString('base64'); // twice as quick as to read it in base64
+    const body = readFileSync(file).toString('base64'); // twice as fast as reading the file as base64
     const type = contentTypeOf(file);
     return {
       responseCode: 200,
@@ -42,6 +42,6 @@ export function readPageFile(pageFile: string, url: string): WebResponse | null 
       body,
     };
   } catch {
-    return null; // the address is malformed, or the file is not there
+    return null; // the URL is malformed, or the file does not exist
   }
 }

@@ -1,45 +1,47 @@
 import { randomUUID } from 'node:crypto';
 import type { BrowserEvent } from './devtools-pipe';
 import type { PageTarget } from './page-target';
-import { handOver, type MainMessage, type PageMessage, type RelaySettings, startRelay } from './relay';
+import { deliverPieces, type MainMessage, type PageMessage, type RelaySettings, startRelay } from './relay';
 import { createWire, type Wire } from './wire';
 
-/** The way to the app's scripts that run beside a page. */
+/** Connection to the scripts that the app injects into a page. */
 export interface PageLink {
-  /** Settles when every document that begins from then on has the scripts. */
+  /** Resolves once the scripts are registered: documents that load from then on will run them. */
   readonly ready: Promise<unknown>;
-  /** Takes what the browser reports about the page. */
+  /** Call this for each browser event of the page. */
   onEvent(method: string, params: BrowserEvent['params']): void;
-  /** Whether a document with the scripts is shown. */
+  /** Whether the current document runs the scripts. */
   isConnected(): boolean;
-  /** Sends an event to the scripts, in order. Dropped silently while they do not run. */
+  /** Sends an event to the scripts, in order. Silently dropped while no scripts are running. */
   send(channel: string, payload: unknown): void;
 }
 
 export interface PageScripts {
   /** Function expressions that take a `BridgeRuntime`, in the order in which they run. */
   functions: readonly string[];
-  /** Only documents of this origin have them. */
+  /** Runs the scripts only in documents of this origin. */
   origin?: string;
-  /** The scripts run in a world of that name, apart from those of the page. */
+  /**
+   * Name of the isolated world in which the scripts run. Without it, they share the world of the page's own scripts.
+   */
   world?: string;
-  /** Answers a request of the scripts. */
+  /** Handles a request from the scripts, and resolves to the answer. */
   request(channel: string, args: unknown[]): Promise<unknown>;
-  /** Takes a one-way message of the scripts. */
+  /** Handles a one-way message from the scripts. */
   notify(channel: string, args: unknown[]): void;
 }
 
 /** The document that the page shows now. */
 interface LiveDocument {
   contextId: number;
-  /** Unlike the number, never used again by a later document. */
+  /** Unlike `contextId`, never reused for a later document. */
   uniqueContextId: string;
   wire: Wire;
-  /** Pieces for the scripts that they have not taken yet. */
+  /** Parts of messages that the scripts have not received yet. */
   outbox: string[];
 }
 
-/** A call costs the browser far more than a piece does, but a page that is busy with a long one cannot paint. */
+/** Limit for the characters in one call. Fewer calls are much faster, but the page cannot paint during a long one. */
 const CALL_LENGTH = 32 * 1024;
 
 export function linkPage(page: PageTarget, scripts: PageScripts): PageLink {
@@ -59,7 +61,7 @@ export function linkPage(page: PageTarget, scripts: PageScripts): PageLink {
   const source = `(${startRelay})(${JSON.stringify(settings)}, ${createWire}, [${scripts.functions.join(',\n')}]);`;
   const ready = page
     .ask('Page.addScriptToEvaluateOnNewDocument', { source, ...(world && { worldName: world }) })
-    .catch(() => {}); // the page has just gone
+    .catch(() => {}); // the page has just closed
 
   function onDocumentBegun({ id, uniqueId, name, ...context }: BrowserEvent['params']): void {
     const { frameId, isDefault } = context.auxData;
@@ -89,13 +91,15 @@ export function linkPage(page: PageTarget, scripts: PageScripts): PageLink {
     if (!isDelivering) void deliver(uniqueContextId, outbox);
   }
 
-  /** One call at a time: each takes along what has gathered while the page was busy with the one before. */
+  /**
+   * Sends the queued pieces, one call at a time. Pieces that arrive during a call are sent together in the next one.
+   */
   async function deliver(uniqueContextId: string, outbox: string[]): Promise<void> {
     while (outbox.length > 0) {
       const pieces = outbox.slice(0, countForOneCall(outbox));
       const call = {
         uniqueContextId,
-        functionDeclaration: `${handOver}`,
+        functionDeclaration: `${deliverPieces}`,
         arguments: [{ value: settings.eventName }, { value: pieces }],
         awaitPromise: true,
       };

@@ -1,12 +1,12 @@
 import type { DevToolsPipe } from './devtools-pipe';
 
-/** A page in the browser, as something to give commands to. */
+/** A page in the browser that accepts DevTools commands. */
 export interface PageTarget {
   readonly sessionId: string;
   /** The frame that shows the page. */
   readonly frameId: string;
   ask<Result>(method: string, params?: object): Promise<Result>;
-  /** For commands whose only failure is that the page is gone. */
+  /** Sends a command that can only fail because the page is gone. */
   tell(method: string, params?: object): void;
 }
 

@@ -4,8 +4,8 @@ import type { AddressInfo } from 'node:net';
 import { expect, it, onTestFinished } from 'vitest';
 import { openTestWindow } from './testing/test-window';
 
-/** Keeps a word in every way that pages have, and tells where it is found again. */
-const KEEP = `(async () => {
+/** Stores data in four kinds of browser storage. Returns how many of the four held data before, and how many do now. */
+const STORE_DATA = `(async () => {
   const names = async () => [
     localStorage.getItem('word'),
     document.cookie,
@@ -20,7 +20,7 @@ const KEEP = `(async () => {
   return [found.length, (await names()).length];
 })()`;
 
-it('clears what pages have kept for somebody else, unless it is spared, and nothing of the same person’s', async () => {
+it('clears the data of pages when the user changes, except at origins to keep, and only cookies while the user is unknown', async () => {
   const server = createServer((_request, response) => {
     response.setHeader('Content-Type', 'text/html').end('<!doctype html>');
   }).listen(0, '127.0.0.1');
@@ -40,7 +40,7 @@ it('clears what pages have kept for somebody else, unless it is spared, and noth
     const outcomes: unknown[] = [];
     for (const host of ['127.0.0.1', 'news.localhost']) {
       await view.load(`http://${host}:${port}/`);
-      outcomes.push(await view.run(KEEP));
+      outcomes.push(await view.run(STORE_DATA));
     }
     return outcomes;
   }

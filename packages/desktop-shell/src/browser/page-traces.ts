@@ -3,11 +3,11 @@ import { join } from 'node:path';
 import { PAGE_ORIGIN } from './page-files';
 import type { PageTarget } from './page-target';
 
-/** Knows where pages in views may have stored something, and for whom: the browser lists neither. */
+/** Remembers which origins may have stored data in views, and for which user. The browser lists neither. */
 export interface PageTraces {
-  /** A page of that address is about to be shown. */
+  /** Call this before a page is shown. */
   note(url: string): void;
-  /** See `ShellWindows.setPerson`. Settles at once when nobody else has used the views. */
+  /** See `ShellWindows.setPerson`. Resolves at once if no other user has used the views. */
   setPerson(
     person: string | null,
     getPage: () => Promise<PageTarget>,
@@ -24,10 +24,10 @@ export function openPageTraces(profileDir: string): PageTraces {
   const file = join(profileDir, 'pages.json');
   let traces = readTraces(file);
 
-  /** In one step: the app may be killed meanwhile, or the computer lose its power. */
+  /** Replaces the file in one step, so that a crash or a power failure cannot damage it. */
   function save(changed: Traces): void {
     traces = changed;
-    mkdirSync(profileDir, { recursive: true }); // the browser may not have made it yet
+    mkdirSync(profileDir, { recursive: true }); // the browser may not have created the folder yet
     writeFileSync(`${file}.new`, JSON.stringify(traces), { flush: true });
     renameSync(`${file}.new`, file);
   }
@@ -35,12 +35,12 @@ export function openPageTraces(profileDir: string): PageTraces {
   return {
     note(url) {
       const { origin, protocol } = new URL(url);
-      if (!/^https?:$/.test(protocol)) return; // it has no storage
+      if (!/^https?:$/.test(protocol)) return; // other pages have no storage
       if (traces.origins.includes(origin)) return;
       try {
         save({ ...traces, origins: [...traces.origins, origin] });
       } catch (error) {
-        // The page is shown all the same, and the next save brings its address too.
+        // The page is shown anyway, and the next save includes its origin.
         console.warn('What a page stores may outlast the person who used it:', error);
       }
     },
@@ -63,7 +63,10 @@ export function openPageTraces(profileDir: string): PageTraces {
   };
 }
 
-/** What a site stores in a frame, the browser keeps apart for each site that the window's page can have. */
+/**
+ * Returns the browser's storage key for an origin. For another site, the key also contains the site of the window's
+ * page.
+ */
 function storageKeyOf(origin: string): string {
   const [own, site] = [origin, PAGE_ORIGIN].map((address) => address.replace(/:\d+$/, ''));
   return own === site ? `${origin}/` : `${origin}/^0${site}`;

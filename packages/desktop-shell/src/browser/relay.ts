@@ -1,33 +1,33 @@
 import type { BridgeRuntime } from '../shell';
 import type { Base64, Wire } from './wire';
 
-/** What the scripts beside a page tell the main process: a request when it has a number, else a one-way message. */
+/** Message from the injected scripts to the main process: a request if it has an `id`, otherwise one-way. */
 export interface PageMessage {
   channel: string;
   args: unknown[];
   id?: number;
 }
 
-/** What the main process tells them. */
+/** Message from the main process to the injected scripts. */
 export type MainMessage =
   | { kind: 'event'; channel: string; payload: unknown }
   | { kind: 'answer'; id: number; value: unknown }
   | { kind: 'failure'; id: number; message: string; details: object };
 
 export interface RelaySettings {
-  /** The global function that hands a piece to the main process; the relay takes it away from the page. */
+  /** Name of the global function that sends a piece of a message to the main process. Hidden from the page. */
   senderName: string;
-  /** The event that brings a piece from the main process. The page does not know its name. */
+  /** Name of the event that delivers a piece of a message from the main process. Unknown to the page. */
   eventName: string;
-  /** The page is shown by a frame of the window's page, and not by the window. */
+  /** Whether the page is shown in a frame of the window's page, and not as the window's page itself. */
   isInFrame: boolean;
-  /** No other page gets the scripts. */
+  /** Runs the scripts only in pages of this origin. */
   origin?: string;
 }
 
 /**
- * Connects the scripts that run beside a page with the main process, before any script of the page runs. Its text
- * travels to the page, so that it uses nothing from outside itself.
+ * Connects the injected scripts with the main process, before any script of the page runs. Runs in the page, which
+ * receives only the source code of this function.
  */
 export function startRelay(
   settings: RelaySettings,
@@ -37,13 +37,13 @@ export function startRelay(
   const globals = globalThis as unknown as Record<string, unknown>;
   const sendPiece = globals[settings.senderName] as (piece: string) => void;
   delete globals[settings.senderName];
-  // Frames inside the page get neither the bridge nor the way to it, nor do the browser's own error pages.
+  // Frames inside the page and the browser's error pages get no bridge, and cannot send messages to the main process.
   const isOwnPage = settings.isInFrame ? window.parent === window.top : window === window.top;
   if (!isOwnPage || (settings.origin && window.location.origin !== settings.origin)) return;
 
   const wire = createWire({
     encode(bytes) {
-      const SLICE = 0x8000; // as many arguments as a call can take
+      const SLICE = 0x8000; // stays below the limit for the arguments of a call
       let text = '';
       for (let at = 0; at < bytes.length; at += SLICE)
         text += String.fromCharCode(...bytes.subarray(at, at + SLICE));
@@ -109,10 +109,10 @@ export function startRelay(
 }
 
 /**
- * Brings pieces to the relay. The page finishes reacting to one message before the next one arrives, whatever it
- * awaits meanwhile. Its text travels to the page as well.
+ * Delivers pieces of messages to the relay. Between two messages, waits until all promise callbacks of the first one
+ * have run. Runs in the page, which receives only the source code of this function.
  */
-export async function handOver(eventName: string, pieces: string[]): Promise<void> {
+export async function deliverPieces(eventName: string, pieces: string[]): Promise<void> {
   const { port1, port2 } = new MessageChannel();
   let isMessageComplete = false;
   for (const detail of pieces) {
@@ -128,7 +128,7 @@ export async function handOver(eventName: string, pieces: string[]): Promise<voi
   port1.close();
 }
 
-// What the relay uses of the page; this module is compiled for the main process, which knows no pages.
+// The parts of the DOM that the relay uses: this module is compiled for the main process, without DOM types.
 declare const window: {
   top: unknown;
   parent: unknown;

@@ -3,7 +3,7 @@ import type { BridgeRuntime } from '../shell';
 export interface SystemTheme {
   isDark: boolean;
   forcedColors: boolean;
-  /** The system's colours for the ground and the text of a window, as #rrggbbaa. */
+  /** The system's colours for the background and text of a window, as #rrggbbaa. */
   window: string;
   windowText: string;
 }
@@ -13,7 +13,7 @@ export interface GuardSettings {
   minHeight: number;
 }
 
-/** The guard's own messages, which no handler of the app sees. */
+/** Channels of the guard's own messages, which the window handles itself. */
 export const GUARD_CHANNELS = {
   navigate: 'shell:navigate',
   theme: 'shell:theme',
@@ -23,8 +23,8 @@ export const GUARD_CHANNELS = {
 } as const;
 
 /**
- * Makes an app's window of a browser's: keeps the browser's own ways out of the page closed, keeps the smallest
- * size, and reports the system's theme. Its text travels to the page, so that it uses nothing from outside itself.
+ * Makes a browser window behave like an app window: keeps it on its page, enforces the minimum size, and reports the
+ * system's theme. Runs in the page, which receives only the source code of this function.
  */
 export function guardWindow(
   bridge: BridgeRuntime,
@@ -36,7 +36,7 @@ export function guardWindow(
   const MAX_MESSAGES = 20_000;
   const MESSAGE_PAUSE_MS = 1_000;
 
-  function tellTheme(): void {
+  function reportTheme(): void {
     const theme: SystemTheme = {
       isDark: darkScheme.matches,
       forcedColors: forcedColors.matches,
@@ -58,10 +58,11 @@ export function guardWindow(
   const darkScheme = window.matchMedia('(prefers-color-scheme: dark)');
   const forcedColors = window.matchMedia('(forced-colors: active)');
   window.addEventListener('DOMContentLoaded', () => {
-    tellTheme();
-    darkScheme.addEventListener('change', tellTheme);
-    forcedColors.addEventListener('change', tellTheme);
-    window.addEventListener('focus', tellTheme); // system colours change without an event, in another window
+    reportTheme();
+    darkScheme.addEventListener('change', reportTheme);
+    forcedColors.addEventListener('change', reportTheme);
+    // No event reports new system colours. The user changes them in another window, and then returns to this one.
+    window.addEventListener('focus', reportTheme);
   });
 
   window.navigation.addEventListener('navigate', (event) => {
@@ -71,23 +72,22 @@ export function guardWindow(
     bridge.send(channels.navigate, url);
   });
 
-  // What follows comes last in the page's order of events, so that the page may use these keys, clicks and
-  // drops for itself. Asking for a window of one's own is refused and reported by the browser.
+  // Listeners on the page's elements run before these, so the page can handle keys, clicks and drops itself.
   function keepLinkInWindow(event: PageEvent): void {
     const asksForWindow = event.ctrlKey || event.metaKey || event.shiftKey || event.button === 1;
     const link = asksForWindow && !event.defaultPrevented && event.target?.closest?.('a[href]');
     if (!link) return;
     event.preventDefault();
-    window.open(link.href);
+    window.open(link.href); // the browser blocks this window, and reports its URL
   }
   window.addEventListener('click', keepLinkInWindow);
   window.addEventListener('auxclick', keepLinkInWindow);
   window.addEventListener('keydown', (event) => {
     if (event.defaultPrevented || event.repeat || !(event.ctrlKey || event.metaKey)) return;
-    // In a Korean keyboard's state the key is a Korean letter, but its place stays.
+    // With Korean input, `key` is a Korean letter, but `code` stays the same.
     const key = /^[\x20-\x7e]$/.test(event.key) ? event.key : event.code.replace('Key', '');
     if (key.length !== 1) return;
-    // The browser would open windows and files of its own.
+    // Otherwise, the browser would open a new window, a tab or a file.
     if (/^[nto]$/i.test(key)) event.preventDefault();
     bridge.send(channels.key, `CmdOrCtrl+${event.shiftKey ? 'Shift+' : ''}${key.toUpperCase()}`);
   });
@@ -97,13 +97,13 @@ export function guardWindow(
     event.dataTransfer.dropEffect = 'none';
   });
 
-  // Nobody reads what a view's page sends to the window, but the window would be busy with it.
+  // The window ignores messages from views, but too many of them would block it.
   const endedPages = new WeakSet<object>();
   let messageCount = 0;
   let spanEnd = 0;
-  let toldAt = 0;
+  let reportedAt = 0;
   window.addEventListener('message', ({ source }) => {
-    if (!source || endedPages.has(source)) return; // what a page has sent before its end still arrives
+    if (!source || endedPages.has(source)) return; // messages from an ended page may still arrive
     if (performance.now() > spanEnd) {
       spanEnd = performance.now() + FLOOD_SPAN_MS;
       messageCount = 0;
@@ -113,8 +113,8 @@ export function guardWindow(
       endedPages.add(source);
       bridge.send(channels.flood);
     }
-    if (performance.now() - toldAt < MESSAGE_PAUSE_MS) return;
-    toldAt = performance.now();
+    if (performance.now() - reportedAt < MESSAGE_PAUSE_MS) return;
+    reportedAt = performance.now();
     bridge.send(channels.message);
   });
 
@@ -129,7 +129,7 @@ export function guardWindow(
   });
 }
 
-// What the guard uses of the page; this module is compiled for the main process, which knows no pages.
+// The parts of the DOM that the guard uses: this module is compiled for the main process, without DOM types.
 declare const window: {
   document: {
     documentElement: { append(element: PageElement): void };
@@ -163,7 +163,7 @@ interface PageEvent {
   metaKey: boolean;
   shiftKey: boolean;
   dataTransfer: { dropEffect: string } | null;
-  /** Of a message: the window that sent it, unless its page has gone. */
+  /** The window that sent a message. Null if its page is gone. */
   source: object | null;
   target: { closest?(selector: string): { href: string } | null } | null;
   preventDefault(): void;

@@ -2,7 +2,7 @@ import type { DevToolsPipe } from './devtools-pipe';
 import type { PageTarget } from './page-target';
 import type { OfferedRole } from './panels/menu';
 
-/** What an item of a menu does to the window or in its page. */
+/** Menu items that act on the window or its page. */
 export type WindowRole = Exclude<OfferedRole, 'about' | 'quit' | 'closeWindow'>;
 
 export async function performInWindow(
@@ -27,7 +27,7 @@ export async function performInWindow(
         modifiers: process.platform === 'darwin' ? COMMAND : CONTROL,
         code,
         windowsVirtualKeyCode: keyCode,
-        nativeVirtualKeyCode: keyCode, // without it the browser leaves the key to the page
+        nativeVirtualKeyCode: keyCode, // without this code, the browser passes the key on to the page
       });
       return;
     }
@@ -42,12 +42,12 @@ export async function performInWindow(
       return;
     }
     default:
-      // The browser edits as if the person had pressed the key.
+      // Runs the browser's editing command, as if the user had pressed its shortcut.
       await page.ask('Input.dispatchKeyEvent', { type: 'keyDown', commands: [role] });
   }
 }
 
-/** As the DevTools protocol counts them. */
+/** Modifier keys in the DevTools protocol. */
 const CONTROL = 2;
 const COMMAND = 4;
 const ZOOM_KEYS = {

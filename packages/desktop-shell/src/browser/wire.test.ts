@@ -1,10 +1,10 @@
 import { expect, it } from 'vitest';
 import { createWire } from './wire';
 
-it('cuts a large text into whole characters', () => {
+it('does not split a large text in the middle of a character', () => {
   const wire = createWire({ encode: () => '', decode: () => new Uint8Array() });
   const text = '🙂'.repeat(5 * 1024 * 1024);
-  // One of the two messages has its cut between the halves of a character.
+  // In one of the two messages, the cut would fall between the halves of a character.
   for (const message of [{ text }, { text: ` ${text}` }]) {
     const pieces = wire.pack(message);
     expect(pieces.map((piece) => /[\ud800-\udbff]$/.test(piece))).toEqual([false, false]);

@@ -1,8 +1,8 @@
-/** Turns plain data into texts and back, the same way in the main process and in the page. */
+/** Converts plain data to text and back, for messages between the main process and the page. */
 export interface Wire {
-  /** A large value becomes several pieces, to be handed over in order. */
+  /** Splits a large value into several pieces, which must be delivered in order. */
   pack(value: object): string[];
-  /** Takes the next piece; answers the value once it is complete. */
+  /** Takes the next piece. Returns the value once it is complete, and undefined before. */
   unpack(piece: string): unknown;
 }
 
@@ -11,17 +11,20 @@ export interface Base64 {
   decode(text: string): Uint8Array;
 }
 
-/** The text of this function also travels to the page, so that it uses nothing from outside itself. */
+/** Also runs in the page, which receives only the source code of this function. */
 export function createWire(base64: Base64): Wire {
-  /** The browser gives up its connection at a message of about 100 MiB; a character takes up to 6 bytes. */
+  /** The browser closes the connection at a message of about 100 MiB. A character takes up to 6 bytes. */
   const PIECE_LENGTH = 8 * 1024 * 1024;
-  /** Opens each text that stands for something else; JSON always writes it as an escape. */
+  /**
+   * First character of each string that stands for another value. JSON always escapes this character, so `unpack` can
+   * search for it.
+   */
   const MARK = '\u0001';
   let received: string[] = [];
 
-  // JSON leaves out undefined members by itself, but would turn undefined items of a list into null.
+  // JSON leaves out undefined properties, but would turn undefined array items into null.
   function mark(this: Record<string, unknown>, key: string, value: unknown): unknown {
-    const original = this[key]; // bytes of some kinds have become something else in `value`
+    const original = this[key]; // `value` is already converted if this is a `Buffer`
     if (original === undefined && Array.isArray(this)) return `${MARK}undefined`;
     if (original instanceof Uint8Array) return `${MARK}bytes:${base64.encode(original)}`;
     return typeof value === 'string' && value.startsWith(MARK) ? `${MARK}text:${value}` : value;

@@ -9,13 +9,13 @@ export interface DialogOptions {
   panels: PanelQueue;
   look: ShellLook;
   hasWindow(): boolean;
-  /** The person sits in front of this computer's screen, and can see windows of other programs. */
+  /** Whether the user can see windows of other programs on this computer's screen. */
   hasScreen: boolean;
 }
 
 /**
- * Message boxes stand over the window, where they cannot end up behind it. Folders are picked in the system's own
- * window where it has one; the page waits under a box that can break off.
+ * Shows message boxes inside the window, so that they cannot end up behind it. Folders are picked in the system's own
+ * dialog, if there is one.
  */
 export function createDialogs({ panels, look, hasWindow, hasScreen }: DialogOptions): ShellDialogs {
   const css = () => panelCss(look);
@@ -35,12 +35,12 @@ export function createDialogs({ panels, look, hasWindow, hasScreen }: DialogOpti
     return { button, isChecked: false };
   }
 
-  /** Either the system's window ends, or the box over the page, which then closes the window. */
-  async function pickBySystem(ask: AskPerson, title: string): Promise<string | null> {
+  /** Opens the system's folder picker, and a box over the page. Cancelling the box closes the picker. */
+  async function pickInSystemDialog(ask: AskPerson, title: string): Promise<string | null> {
     const program = folderPickerProgram({ title });
     if (!program) throw new Error('The system has no folder picker.');
-    const breakOff = new AbortController();
-    const waiting = {
+    const cancellation = new AbortController();
+    const cancelBox = {
       kind: 'question',
       message: title,
       detail: look.textOf('folder.elsewhere'),
@@ -48,8 +48,8 @@ export function createDialogs({ panels, look, hasWindow, hasScreen }: DialogOpti
       defaultButton: 0,
       cancelButton: 0,
     } as const;
-    void askMessage(ask, waiting).then(() => breakOff.abort());
-    return runDialog(program, breakOff.signal);
+    void askMessage(ask, cancelBox).then(() => cancellation.abort());
+    return runDialog(program, cancellation.signal);
   }
 
   return {
@@ -58,7 +58,7 @@ export function createDialogs({ panels, look, hasWindow, hasScreen }: DialogOpti
     pickFolder: (picker) =>
       panels.settle(async (ask) => {
         const browse = () => browseFolders(ask, picker, look);
-        return hasScreen ? pickBySystem(ask, picker.title).catch(browse) : browse();
+        return hasScreen ? pickInSystemDialog(ask, picker.title).catch(browse) : browse();
       }),
   };
 }

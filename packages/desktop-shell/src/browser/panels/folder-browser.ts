@@ -6,7 +6,7 @@ import type { FolderPicker } from '../../shell';
 import { folderPickerHtml, panelCss } from './panel-html';
 import type { AskPerson } from './panel-queue';
 
-/** Lets the person walk through the folders of this computer, from their own one on. */
+/** Lets the user browse the folders of this computer, starting with the home folder. */
 export async function browseFolders(
   ask: AskPerson,
   { title, buttonLabel }: FolderPicker,
@@ -40,7 +40,7 @@ export async function browseFolders(
   }
 }
 
-/** The visible folders, links to folders among them; null when the person may not look inside. */
+/** Returns the names of subfolders that are not hidden, including links to folders. Null if `path` cannot be read. */
 async function listFolders(path: string): Promise<string[] | null> {
   const entries = await readdir(path, { withFileTypes: true }).catch(() => null);
   if (!entries) return null;
@@ -54,7 +54,7 @@ async function listFolders(path: string): Promise<string[] | null> {
   return names.sort((one, other) => one.localeCompare(other));
 }
 
-/** Null when there is one of that name, or it is no name. */
+/** Creates a folder and returns its path. Null if the name is invalid, or if the folder cannot be created. */
 async function makeFolder(parent: string, name: string): Promise<string | null> {
   if (name === '' || name.startsWith('.') || basename(name) !== name) return null;
   const path = join(parent, name);

@@ -4,7 +4,7 @@ import { type MenuLine, menuCss, menuHtml } from './panel-html';
 import type { PanelQueue } from './panel-queue';
 
 export interface BrowserMenu extends ShellMenu {
-  /** The person has pressed a key that the page did not take, written like an accelerator. */
+  /** Runs the menu item of a shortcut that the page has not handled, such as "CmdOrCtrl+N". */
   press(key: string): void;
 }
 
@@ -12,11 +12,14 @@ export interface MenuOptions {
   panels: PanelQueue;
   look: ShellLook;
   platform?: NodeJS.Platform;
-  /** Does what the item of a platform does. */
+  /** Carries out a standard menu item, such as "quit". */
   perform(role: OfferedRole): void;
 }
 
-/** The items that a browser's window can carry out. The browser knows their keys, but for that of Quit. */
+/**
+ * Standard menu items that a browser window supports, with their shortcuts. The browser handles the shortcuts itself,
+ * except for Quit.
+ */
 const OFFERED_ROLES = {
   about: '',
   quit: 'CmdOrCtrl+Q',
@@ -84,14 +87,14 @@ export function createBrowserMenu({
   };
 }
 
-/** None where the browser does by itself what the key says. */
+/** Returns undefined for shortcuts that the browser handles itself. */
 function keyOf(item: MenuItem): string | undefined {
   if (item === 'separator') return undefined;
   if ('click' in item) return item.accelerator;
   return item.role === 'quit' ? OFFERED_ROLES.quit : undefined;
 }
 
-/** Leaves out what the host cannot do, and the separators that then separate nothing. */
+/** Removes unsupported items, and separators that no longer stand between two items. */
 function offeredItems(items: readonly MenuItem[]): MenuItem[] {
   const offered = items.filter(
     (item) => item === 'separator' || 'click' in item || item.role in OFFERED_ROLES,

@@ -1,7 +1,6 @@
 import type { ShellLook } from '../../look';
 import type { MessageBox } from '../../shell';
 
-/** One line of a menu that the shell draws. */
 export type MenuLine = 'separator' | { label: string; accelerator?: string };
 
 /** What a folder picker shows. */
@@ -9,10 +8,10 @@ export interface FolderPage {
   title: string;
   buttonLabel: string;
   path: string;
-  /** The names of the folders inside. */
+  /** Names of the folders in `path`. */
   folders: readonly string[];
   canGoUp: boolean;
-  /** Why the last step was not possible. */
+  /** Why the last action failed. */
   problem?: string;
 }
 
@@ -21,7 +20,7 @@ export function messageBoxHtml(box: MessageBox): string {
     const isDefault = index === box.defaultButton;
     return `<button value="${index}"${isDefault ? ' class="main" autofocus' : ''}>${escapeHtml(label)}</button>`;
   });
-  // The way out always stands at the same end.
+  // The cancel button always comes first.
   if (box.cancelButton !== undefined) buttons.unshift(...buttons.splice(box.cancelButton, 1));
   const checkbox = box.checkbox
     ? `<label><input type="checkbox" name="checkbox">${escapeHtml(box.checkbox)}</label>`
@@ -34,7 +33,7 @@ export function messageBoxHtml(box: MessageBox): string {
     <footer>${buttons.join('')}</footer>`;
 }
 
-/** The buttons answer "up", "new", "choose", or the number of a folder. */
+/** The value of a button is "up", "new", "choose", the index of a folder, or empty for Cancel. */
 export function folderPickerHtml(page: FolderPage, textOf: ShellLook['textOf']): string {
   const folders = page.folders.map(
     (name, index) => `<button class="item" value="${index}">${escapeHtml(name)}</button>`,
@@ -52,7 +51,7 @@ export function folderPickerHtml(page: FolderPage, textOf: ShellLook['textOf']):
       <button value="choose" class="main" autofocus>${escapeHtml(page.buttonLabel)}</button></footer>`;
 }
 
-/** The items answer with their number among all lines. */
+/** The value of an item's button is its index in `lines`. */
 export function menuHtml(lines: readonly MenuLine[]): string {
   const items = lines.map((line, index) => {
     if (line === 'separator') return '<hr>';
@@ -62,7 +61,7 @@ export function menuHtml(lines: readonly MenuLine[]): string {
   return `<div role="menu">${items.join('')}</div>`;
 }
 
-/** Enter in a field presses the first button of a form. */
+/** Returns a hidden button for the start of a form: pressing Enter in a field clicks the form's first button. */
 function enterButton(value: string): string {
   return `<button value="${value}" hidden></button>`;
 }
@@ -99,7 +98,7 @@ export function panelCss(look: ShellLook): string {
     hr { margin: 4px 12px; border: 0; border-top: 1px solid ${look.line}; }`;
 }
 
-/** A menu is smaller than a box, and does not darken what is beneath. */
+/** Makes the panel as small as its menu, and does not darken the page. */
 export function menuCss(look: ShellLook): string {
   return `${panelCss(look)}
     dialog { width: max-content; min-width: 180px; padding: 4px; }

@@ -3,15 +3,14 @@ import type { Panel, PanelAnswer } from './panel';
 
 export type AskPerson = (panel: Panel) => Promise<PanelAnswer>;
 
-/** Lets one thing at a time be settled with the person, in as many steps as it takes. */
+/** Shows dialogs and menus to the user one at a time. A dialog may consist of several panels in a row. */
 export interface PanelQueue {
-  /** Once the signal has ended, all that is asked counts as dismissed. */
+  /** Runs a dialog after the previous one. Once the signal has aborted, all panels of the dialog count as dismissed. */
   settle<Result>(steps: (ask: AskPerson) => Promise<Result>, signal?: AbortSignal): Promise<Result>;
 }
 
-/** The window that shows the panels. */
 export interface PanelWindow {
-  /** Answers as dismissed when nobody can see the panel, or the window closes. */
+  /** Resolves to `DISMISSED` if nobody can see the panel, or if the window closes. */
   showPanel(panel: Panel, signal?: AbortSignal): Promise<PanelAnswer>;
   removePanel(): void;
 }

@@ -1,26 +1,27 @@
-/** Something that the shell draws over the window's page, and the person answers. */
+/** A dialog or menu that the shell shows over the window's page. */
 export interface Panel {
-  /** The content of a form; its buttons answer with their value. */
+  /** Content of a form. The answer contains the value of the button that was pressed. */
   html: string;
   css: string;
-  /** Where the panel opens; in the middle without it. A click beside such a panel closes it. */
+  /** Position of a menu, which closes on a click outside. Without it, the panel opens in the centre. */
   at?: { x: number; y: number };
   /** See `MessageBox`. */
   isAwaited?: boolean;
 }
 
 export interface PanelAnswer {
-  /** The value of the button; empty when the panel was dismissed. */
+  /** Value of the button that was pressed. Empty if the panel was dismissed. */
   button: string;
-  /** What was entered into the named fields. A checkbox that is not ticked is left out. */
+  /** Values of the form's fields by name. Unchecked checkboxes are left out. */
   fields: Record<string, string>;
 }
 
-// The texts of these functions travel to the page.
+// These functions run in the page, which receives only their source code.
 
 /**
- * Shows a panel, in place of the one before, and waits for the answer. The panel stays until it is removed. Clicks in a
- * view have to be told: its page can keep the focus from following them.
+ * Shows a panel in place of the previous one, and waits for the answer. The panel stays open until `removePanel`. The
+ * focus alone does not show whether the user is clicking in a view, hence `isClickingInView`: a view's page can keep
+ * clicks from moving the focus.
  */
 export function showPanel(
   { html, css, at, isAwaited }: Panel,
@@ -28,7 +29,7 @@ export function showPanel(
 ): Promise<PanelAnswer> {
   const PANEL_ID = 'desktop-shell-panel';
   const PAUSE_MS = 700;
-  const LONGEST_WAIT_MS = 2_000;
+  const GAME_CLICKS_LIMIT_MS = 2_000;
 
   function addDialog(): PageElement {
     const host = document.createElement('div');
@@ -39,34 +40,39 @@ export function showPanel(
     return host;
   }
 
-  /** The rest of a double click would press what comes in place of the panel, or lies beneath it. */
-  function ignoreRestOfClick(): void {
+  /** Ignores the rest of a double click, which would hit the next panel or the page beneath. */
+  function ignoreDoubleClick(): void {
     const drop = (event: PageEvent) => {
       if (event.detail <= 1) return;
       event.preventDefault();
       event.stopPropagation();
     };
     window.addEventListener('click', drop, true);
-    setTimeout(() => window.removeEventListener('click', drop, true), PAUSE_MS); // who goes on pressing means it
+    setTimeout(() => window.removeEventListener('click', drop, true), PAUSE_MS); // later clicks are deliberate
   }
 
-  /** The rest of what the person was writing or playing when the panel came is no answer: it ends with a pause. */
-  function ignoreRest(event: PageEvent, longestMs = Number.POSITIVE_INFINITY): boolean {
-    const isRest = event.timeStamp < Math.min(lastRestAt + PAUSE_MS, shownAt + longestMs);
-    lastRestAt = isRest ? event.timeStamp : Number.NEGATIVE_INFINITY;
-    if (isRest) event.preventDefault();
-    return isRest;
+  /**
+   * If the user was typing or playing when the panel opened, ignores input until the first pause, or until the panel has
+   * been open for `limitMs`: such input is still meant for the page. Returns whether the event was ignored.
+   */
+  function ignoreStrayInput(event: PageEvent, limitMs = Number.POSITIVE_INFINITY): boolean {
+    const isStray = event.timeStamp < Math.min(lastStrayAt + PAUSE_MS, shownAt + limitMs);
+    lastStrayAt = isStray ? event.timeStamp : Number.NEGATIVE_INFINITY;
+    if (isStray) event.preventDefault();
+    return isStray;
   }
 
-  const holder = document.activeElement;
-  const isInView = isClickingInView || holder?.tagName === 'IFRAME';
-  const isBusy = !at && !isAwaited && (isInView || Boolean(holder?.value)); // whoever opens a menu is waiting for it
+  const focused = document.activeElement;
+  const isInView = isClickingInView || focused?.tagName === 'IFRAME';
+  // The user expects menus and `isAwaited` boxes, so these accept input at once.
+  const isBusy = !at && !isAwaited && (isInView || Boolean(focused?.value));
   const shownAt = performance.now();
-  let lastRestAt = isBusy ? shownAt : Number.NEGATIVE_INFINITY;
-  const longestClicksMs = isClickingInView ? LONGEST_WAIT_MS : PAUSE_MS; // only a game is clicked on and on
+  let lastStrayAt = isBusy ? shownAt : Number.NEGATIVE_INFINITY;
+  // In a game, clicks that are meant for the page can go on for longer.
+  const strayClicksLimitMs = isClickingInView ? GAME_CLICKS_LIMIT_MS : PAUSE_MS;
   const host = document.getElementById(PANEL_ID) ?? addDialog();
   const root = host.shadowRoot;
-  root.querySelector('dialog').dispatchEvent(new Event('cancel', { cancelable: true })); // nobody answers the former one
+  root.querySelector('dialog').dispatchEvent(new Event('cancel', { cancelable: true })); // dismisses the previous panel
   const styles = new CSSStyleSheet();
   styles.replaceSync(css);
   root.adoptedStyleSheets = [styles];
@@ -76,7 +82,7 @@ export function showPanel(
   dialog.ariaLabel = form.querySelector('h1')?.textContent ?? null;
   if (!dialog.open) dialog.showModal();
   dialog.tabIndex = -1;
-  // Whoever was busy may go on without a look: no key may press a button before they have gone there.
+  // A busy user may go on typing without looking. With the focus on the dialog itself, no key presses a button.
   if (isBusy) dialog.focus();
   else (form.querySelector('[autofocus]') ?? form.querySelector('button'))?.focus();
   if (at) {
@@ -87,7 +93,7 @@ export function showPanel(
 
   return new Promise((resolve) => {
     const answer = (button: string) => {
-      ignoreRestOfClick();
+      ignoreDoubleClick();
       resolve({ button, fields: Object.fromEntries(new FormData(form)) });
     };
     form.onsubmit = (event) => {
@@ -99,10 +105,10 @@ export function showPanel(
       answer('');
     };
     dialog.onclick = (event) => {
-      if (!ignoreRest(event, longestClicksMs) && at && event.target === dialog) answer('');
+      if (!ignoreStrayInput(event, strayClicksLimitMs) && at && event.target === dialog) answer('');
     };
     dialog.onkeydown = (event) => {
-      if (ignoreRest(event)) return;
+      if (ignoreStrayInput(event)) return;
       const isLetter = event.key.length === 1 && event.key !== ' ';
       if (isLetter && event.target.tagName === 'BUTTON') dialog.focus();
       const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
@@ -115,7 +121,7 @@ export function showPanel(
   });
 }
 
-/** Gives the focus back to where it was before the panel. */
+/** Closes the panel, and returns the focus to where it was before. */
 export function removePanel(): void {
   const host = document.getElementById('desktop-shell-panel');
   if (!host) return;
@@ -123,13 +129,13 @@ export function removePanel(): void {
   dialog.dispatchEvent(new Event('cancel', { cancelable: true }));
   dialog.close();
   host.remove();
-  const holder = document.activeElement;
-  if (!holder || !('selectionStart' in holder)) return;
-  holder.blur(); // after a press in the panel, a field has its focus back without its caret, and takes no text
-  holder.focus();
+  const focused = document.activeElement;
+  if (!focused || !('selectionStart' in focused)) return;
+  focused.blur(); // otherwise, after a click in the panel, a text field has the focus but ignores typing
+  focused.focus();
 }
 
-// What these functions use of the page; this module is compiled for the main process, which knows no pages.
+// The parts of the DOM that these functions use: this module is compiled for the main process, without DOM types.
 interface PageElement {
   id: string;
   innerHTML: string;
@@ -174,7 +180,7 @@ interface PageForm extends PageElement {
 interface PageEvent {
   key: string;
   timeStamp: number;
-  /** The how manieth click in a row it is. */
+  /** Number of clicks in quick succession, such as 2 for a double click. */
   detail: number;
   target: PageElement;
   submitter: { value: string } | null;

@@ -48,7 +48,7 @@ afterAll(async () => {
   await opened.close();
 });
 
-/** The page's own moves on by `now += 600`, until the page is loaded again. */
+/** Stops the page's clock until the page is reloaded. `now += 600` moves the clock forward. */
 const stopClock = () =>
   page.evaluate(`{
     globalThis.now = performance.now();
@@ -66,13 +66,13 @@ const pairing = {
   checkbox: 'Always',
 } as const;
 
-it('asks over the page, also after it has started anew, and gives the focus back', async () => {
+it('shows a message box over the page, and again after a reload', async () => {
   await page.focus('#field');
   const answer = dialogs.showMessage(pairing);
   await page.getByRole('dialog', { name: '<b>연결</b>할까요?' }).waitFor();
   await page.reload();
   await page.getByLabel('Always').check();
-  await page.keyboard.press('Tab'); // to the way out, which comes first
+  await page.keyboard.press('Tab'); // to the cancel button, which comes first
   await page.keyboard.press('Tab');
   await page.keyboard.press('Enter');
   expect(await answer).toEqual({ button: 0, isChecked: true });
@@ -82,7 +82,7 @@ it('asks over the page, also after it has started anew, and gives the focus back
 it.each([
   ['Escape', { button: 1, isChecked: false }],
   ['Enter', { button: 1, isChecked: false }],
-])('answers by the key %s', async (key, expected) => {
+])('closes a message box with the %s key and restores the focus', async (key, expected) => {
   await page.focus('#field');
   const answer = dialogs.showMessage(pairing);
   await page.getByRole('button', { name: '거부' }).waitFor();
@@ -91,7 +91,7 @@ it.each([
   await expect.poll(() => page.evaluate('document.activeElement.id')).toBe('field');
 });
 
-it('lets whoever has pressed a button go on writing', async () => {
+it('lets the user go on typing after a click on a button', async () => {
   await page.fill('#field', '');
   const answer = dialogs.showMessage(pairing);
   await page.getByRole('button', { name: '허용' }).click();
@@ -102,7 +102,7 @@ it('lets whoever has pressed a button go on writing', async () => {
   await page.fill('#field', '');
 });
 
-it('tells a box that nobody answered from a pressed button, also when its cause is gone', async () => {
+it('reports no button for a box without a cancel button that is dismissed or aborted', async () => {
   const { cancelButton, ...open } = pairing;
   await page.focus('#field');
   const answer = dialogs.showMessage(open);
@@ -119,7 +119,7 @@ it('tells a box that nobody answered from a pressed button, also when its cause 
   await page.getByRole('dialog').waitFor({ state: 'detached' });
 });
 
-it('takes no answer from somebody who is still writing for the page', async () => {
+it('ignores input in a message box until a user who was typing pauses', async () => {
   await page.fill('#field', 'make it');
   await stopClock();
   const pressed = dialogs.showMessage(pairing);
@@ -137,18 +137,18 @@ it('takes no answer from somebody who is still writing for the page', async () =
     await page.evaluate('now += 600');
     await page.keyboard.press(key);
   }
-  await page.evaluate('now += 5000'); // to think about the next word
+  await page.evaluate('now += 5000'); // the user thinks about the next word
   for (const key of ['Space', 'm', 'e', 'Enter']) await page.keyboard.press(key);
   await page.getByLabel('Always').check();
   await page.keyboard.press('Enter');
   await page.evaluate('now += 800');
   await page.keyboard.press('Enter');
   expect(await answer).toEqual({ button: 0, isChecked: true });
-  await page.reload(); // with the clock of the system again
+  await page.reload(); // restores the page's clock
   await page.fill('#field', '');
 });
 
-it('takes the first answer to what the person has asked for, though their message waits half written', async () => {
+it('accepts the first input in a box that the user has requested, even with text in the focused field', async () => {
   await page.fill('#field', 'make it');
   await stopClock();
   for (const act of [
@@ -165,7 +165,7 @@ it('takes the first answer to what the person has asked for, though their messag
   await page.fill('#field', '');
 });
 
-it('takes no answer from somebody who is still playing in a view', async () => {
+it('ignores input in a message box until a user who was playing in a view pauses', async () => {
   const game = createServer((_request, response) => {
     response.setHeader('Content-Type', 'text/html').end('<h1>Pop!<script>onmousedown = () => false</script>');
   }).listen(0, '127.0.0.1');
@@ -175,14 +175,14 @@ it('takes no answer from somebody who is still playing in a view', async () => {
   view.setVisible(true);
   await view.load(`http://127.0.0.1:${(game.address() as AddressInfo).port}/`);
   const button = page.getByRole('button', { name: '허용' });
-  const holder = () => page.evaluate('document.activeElement.localName');
+  const focusedTag = () => page.evaluate('document.activeElement.localName');
   for (const [play, there, act] of [
     [() => view.focus(), 'iframe', () => page.keyboard.press('Enter')],
     [() => page.frameLocator('iframe').getByText('Pop!').click(), 'input', () => button.click()],
   ] as const) {
     await page.focus('#field');
     await play();
-    await expect.poll(holder).toBe(there);
+    await expect.poll(focusedTag).toBe(there);
     const answer = dialogs.showMessage({ ...pairing, defaultButton: 0 });
     await button.waitFor();
     await act();
@@ -202,14 +202,14 @@ it('takes no answer from somebody who is still playing in a view', async () => {
   }
   expect(await first).toEqual({ button: 0, isChecked: false });
   const next = dialogs.showMessage(pairing);
-  await button.click(); // who has answered one question does not play
+  await button.click(); // a user who has answered a question is no longer playing
   expect(await next).toEqual({ button: 0, isChecked: false });
   await page.reload();
   view.close();
   game.close();
 });
 
-it('takes no answer from somebody who begins to write without a look', async () => {
+it('presses no button when the user starts typing without looking', async () => {
   await page.focus('#field');
   const answer = dialogs.showMessage(pairing);
   await page.getByRole('button', { name: '거부' }).waitFor();
@@ -219,7 +219,7 @@ it('takes no answer from somebody who begins to write without a look', async () 
   expect(await answer).toEqual({ button: 0, isChecked: false });
 });
 
-it('lets the rest of a double click press neither the next panel nor what lies beneath', async () => {
+it('ignores the rest of a double click, in the next panel and in the page beneath', async () => {
   await page.evaluate('globalThis.clicks = 0; document.onclick = () => clicks++');
   let clickCount = 0;
   const press = async () => {
@@ -238,7 +238,7 @@ it('lets the rest of a double click press neither the next panel nor what lies b
   await press();
   await press();
   expect(await Promise.race([next, delay(PAUSE_MS, 'none')])).toBe('none');
-  await press(); // who goes on pressing means it
+  await press(); // a click after the pause is deliberate
   expect((await next).button).toBe(0);
   await page.getByRole('dialog').waitFor({ state: 'detached' });
   await page.evaluate('clicks = 0');
@@ -249,7 +249,7 @@ it('lets the rest of a double click press neither the next panel nor what lies b
   expect(await page.evaluate('clicks')).toBe(1);
 });
 
-it('lets the person walk to a folder and make one', async () => {
+it('lets the user open a folder and create one in it', async () => {
   const picked = dialogs.pickFolder({ title: 'Where?' });
   expect(await page.locator('.list').innerText()).toBe('과제');
   await page.getByRole('button', { name: '과제' }).click();
@@ -265,7 +265,7 @@ it('lets the person walk to a folder and make one', async () => {
 });
 
 it.runIf(process.platform === 'linux')(
-  'waits under a box while the system shows its own folder window',
+  'shows a box with a cancel button while the system’s folder picker is open',
   async () => {
     const systemDialogs = createDialogs({ panels, look, hasWindow: () => true, hasScreen: true });
     const helper = join(home, 'zenity');
@@ -281,13 +281,13 @@ it.runIf(process.platform === 'linux')(
     expect(await picked).toBe('/picked');
     await page.getByRole('dialog').waitFor({ state: 'detached' });
 
-    const { picked: brokenOff } = await pick('exec sleep 60');
+    const { picked: cancelled } = await pick('exec sleep 60');
     await page.getByRole('button', { name: 'cancel' }).click();
-    expect(await brokenOff).toBe(null);
+    expect(await cancelled).toBe(null);
   },
 );
 
-it('opens the menus of the app at a point, and knows their keys', async () => {
+it('opens the app’s menus at a given position, and handles their shortcuts', async () => {
   const chosen: string[] = [];
   menu.set([
     {
@@ -316,11 +316,11 @@ it('opens the menus of the app at a point, and knows their keys', async () => {
   await expect.poll(() => performed).toEqual(['quit', 'quit']);
 });
 
-it('starts its page anew after a crash, with the question that was open', async () => {
+it('reloads the page after a crash, and shows the open message box again', async () => {
   const answer = dialogs.showMessage(pairing);
   await page.getByRole('dialog').waitFor();
   const devTools = await page.context().newCDPSession(page);
-  devTools.send('Page.crash').catch(() => {}); // the page that would answer is gone
+  devTools.send('Page.crash').catch(() => {}); // the crashed page cannot answer
   await new Promise<void>((resolve) => opened.window.on('loaded', resolve));
   await browser.close();
   browser = await chromium.connectOverCDP(`http://127.0.0.1:${debuggingPort}`);

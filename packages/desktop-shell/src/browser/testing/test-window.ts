@@ -9,13 +9,13 @@ import type { ShellTheme } from '../../shell';
 import { createTheme } from '../../theme';
 import { type BrowserWindow, openBrowserWindow } from '../browser-window';
 
-/** An unseen window for a test, with a folder of its own. */
+/** A headless window for a test, with its own temporary folder. */
 export interface TestWindow {
   window: BrowserWindow;
   router: IpcRouter;
   theme: ShellTheme;
   folder: string;
-  /** Takes the folder along. */
+  /** Also deletes the folder. */
   close(): Promise<void>;
 }
 
@@ -26,7 +26,7 @@ export interface TestWindowOptions {
   onKey?(key: string): void;
 }
 
-/** What the window shows, for whoever acts as the person there until the test ends. It needs a debugging port. */
+/** Returns the window's page, on which a test can act as the user. The window needs a debugging port. */
 export async function attachPerson({ folder }: TestWindow): Promise<Page> {
   const port = Number.parseInt(await readFile(join(folder, 'profile/DevToolsActivePort'), 'utf8'), 10);
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);

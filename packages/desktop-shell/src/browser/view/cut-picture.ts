@@ -1,8 +1,8 @@
 import type { ViewBounds } from '../../shell';
 
 /**
- * Cuts a part out of a picture of the page in which it runs, and makes it smaller where it is wider. Its text travels to
- * the page.
+ * Crops a screenshot of the page, and scales it down if it is wider than `maxWidth`. Runs in that page, which receives
+ * only the source code of this function.
  */
 export async function cutPicture(
   picture: string,
@@ -19,13 +19,13 @@ export async function cutPicture(
   const canvas = document.createElement('canvas');
   canvas.width = Math.round(fullWidth * scale);
   canvas.height = Math.round(fullHeight * scale);
-  const surface = canvas.getContext('2d', { willReadFrequently: true }); // not by way of the graphics card
+  const surface = canvas.getContext('2d', { willReadFrequently: true }); // does not use the graphics card
   surface.imageSmoothingQuality = 'high';
   surface.drawImage(image, left, top, fullWidth, fullHeight, 0, 0, canvas.width, canvas.height);
   return canvas.toDataURL();
 }
 
-// What it uses of the page; this module is compiled for the main process, which knows no pages.
+// The parts of the DOM that the function uses: this module is compiled for the main process, without DOM types.
 interface PageImage {
   src: string;
   decode(): Promise<void>;

@@ -15,12 +15,12 @@ vi.mock('../page-target', { spy: true });
 
 const FOCUS_MOVES_MS = 300;
 const QUESTION_OPENS_MS = 500;
-/** Longer than the time between two looks at a page that is loading. */
+/** Longer than the interval at which a loading page is checked. */
 const WATCH_ROUND_MS = 2_500;
-/** 800 pixels wide and 600 high. */
+/** 800 × 600 pixels. */
 const LARGE_PNG =
   'iVBORw0KGgoAAAANSUhEUgAAAyAAAAJYAQAAAACyDb/dAAAAUUlEQVR42u3BAQ0AAADCoPdPbQ8HFAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAD8G+y4AAFJyw/RAAAAAElFTkSuQmCC';
-/** A message keeps it busy for as many milliseconds as it says. */
+/** Each message blocks this page for the number of milliseconds that it contains. */
 const WINDOW_PAGE = `<title>Own</title><body bgcolor="#ff0000"><script>
   addEventListener('message', ({ data }) => { for (const end = performance.now() + data; performance.now() < end; ); });
 </script>`;
@@ -41,10 +41,10 @@ const PAGES: Record<string, string> = {
     '<input id="field"><script>setTimeout(() => field.focus(), 100); onclick = () => field.focus()</script>',
 };
 
-/** As if it came from the web. */
+/** Makes the browser treat a local page as if it came from the internet. */
 const RULES: Record<string, string> = { '/public': 'treat-as-public-address' };
 
-/** Answers every page with an old one. */
+/** Service worker that answers each navigation with an old page. */
 const WORKER = `
   addEventListener('install', () => skipWaiting());
   addEventListener('activate', (event) => event.waitUntil(clients.claim()));
@@ -116,7 +116,7 @@ function open(options?: ViewOptions): { view: ShellView; log: ViewEvent[] } {
   return { view, log };
 }
 
-/** Runs a script in the window's page, which shows that it still answers. */
+/** Evaluates code in the window's page, which also proves that this page is not blocked. */
 function runInWindow(code: string): Promise<unknown> {
   return new Promise((resolve) => {
     const id = runs.size;
@@ -125,7 +125,7 @@ function runInWindow(code: string): Promise<unknown> {
   });
 }
 
-it('shows pages the theme that the person has chosen for the app', async () => {
+it('applies the theme of the app to its pages', async () => {
   const { view } = open();
   const isDark = () => view.run("matchMedia('(prefers-color-scheme: dark)').matches");
   opened.theme.source = 'dark';
@@ -135,7 +135,7 @@ it('shows pages the theme that the person has chosen for the app', async () => {
   await expect.poll(isDark).toBe(false);
 });
 
-it('shows a server of this computer, with its cookies, under the address that was given', async () => {
+it('loads a local server with its cookies, and reports the URL that was given', async () => {
   const { view, log } = open();
   await view.load(`${origin}/`);
   expect(await view.run('document.title')).toBe('One');
@@ -148,14 +148,14 @@ it('shows a server of this computer, with its cookies, under the address that wa
 
   view.goBack();
   const loaded = () => log.filter(({ kind }) => kind === 'loaded').length;
-  await expect.poll(loaded).toBe(3); // a page that is loaded anew before it is there tells of it once
+  await expect.poll(loaded).toBe(3); // reported only once, although the page is reloaded while it is loading
   expect(view.navigation()).toEqual({ url: `${origin}/`, canGoBack: false, canGoForward: true });
   view.reload();
   await expect.poll(loaded).toBe(4);
   expect(await view.run('performance.getEntriesByType("navigation")[0].type')).toBe('reload');
 });
 
-it('keeps a page in its place where the app says so, and reports what it wants to open', async () => {
+it('blocks navigation that the app refuses, and reports requested windows', async () => {
   const asked: string[] = [];
   const { view, log } = open({
     mayNavigate(url) {
@@ -186,23 +186,20 @@ it.each([
   ['location.hash = "x".repeat(1e6)', 'http://localhost'],
   ['link.href = "https://example.com/?" + "x".repeat(1e6); link.click()', 'https://example.com/'],
   ['link.href = "data:text/html,Two"; link.click()', 'data:text/html,Two'],
-])(
-  'refuses an address that the browser would be busy with, or would not show in a window: %s',
-  async (script, refused) => {
-    const { view, log } = open({ mayNavigate: () => true });
-    await view.load(`${origin}/`);
-    await view.run(
-      `{ const link = document.querySelector('a'); ${script}; history.pushState(0, '', '/short') }`,
-    );
-    await expect.poll(() => view.navigation().url).toBe(`${origin}/short`);
-    expect(await view.run('document.title')).toBe('One');
-    expect(log).toContainEqual(
-      expect.objectContaining({ kind: 'console', level: 'error', text: expect.stringContaining(refused) }),
-    );
-  },
-);
+])('blocks URLs that are too long, and `data:` URLs: %s', async (script, refused) => {
+  const { view, log } = open({ mayNavigate: () => true });
+  await view.load(`${origin}/`);
+  await view.run(
+    `{ const link = document.querySelector('a'); ${script}; history.pushState(0, '', '/short') }`,
+  );
+  await expect.poll(() => view.navigation().url).toBe(`${origin}/short`);
+  expect(await view.run('document.title')).toBe('One');
+  expect(log).toContainEqual(
+    expect.objectContaining({ kind: 'console', level: 'error', text: expect.stringContaining(refused) }),
+  );
+});
 
-it('talks with a bridge script of which the page sees nothing', async () => {
+it('exchanges messages with a bridge script that the page cannot see', async () => {
   const bridgeScript = `bridge.on('ask', (text) => bridge.send('tell', text, document.title, typeof bridge))`;
   const { view, log } = open({ bridgeScript });
   await view.load(`${origin}/`);
@@ -221,21 +218,21 @@ it('talks with a bridge script of which the page sees nothing', async () => {
   }
 });
 
-it('leaves the keys to whoever writes in the window', async () => {
+it('keeps the focus in a text field of the window when a page tries to take it', async () => {
   const { view } = open();
   await runInWindow(`document.body.append(document.createElement('textarea'));
     document.querySelector('textarea').focus()`);
   const holder = () => runInWindow('document.activeElement.localName');
   await view.load(`${origin}/greedy`);
   await delay(FOCUS_MOVES_MS);
-  await expect.poll(holder).toBe('textarea'); // it may just be on its way back
+  await expect.poll(holder).toBe('textarea'); // the focus may still be on its way back
   await view.run('document.body.click()');
   await delay(FOCUS_MOVES_MS);
-  await expect.poll(holder).toBe('textarea'); // it may just be on its way back
+  await expect.poll(holder).toBe('textarea'); // the focus may still be on its way back
   await runInWindow('document.querySelector("textarea").remove()');
 });
 
-it('gives the keys to its page for whoever goes there, under its name', async () => {
+it('passes the focus on to its page, and labels the frame with its name', async () => {
   const { view } = open();
   view.setName('Game');
   view.focus();
@@ -246,12 +243,12 @@ it('gives the keys to its page for whoever goes there, under its name', async ()
   await expect.poll(() => view.run('document.hasFocus()')).toBe(true);
   await runInWindow('document.activeElement.blur()');
   const loaded = view.load(`${origin.replace('127.0.0.1', 'game.localhost')}/slow`);
-  view.focus(); // while the page before is still there
+  view.focus(); // while the frame still shows the old page
   await loaded;
   await expect.poll(() => view.run('document.hasFocus()')).toBe(true);
 });
 
-it('gives a picture of its page, also of a hidden one, while clicks go on to what the person sees', async () => {
+it('captures its page, even a hidden one, without intercepting clicks', async () => {
   const { view } = open();
   await view.load(`${origin}/two`);
   const picture = await view.capture(100);
@@ -278,7 +275,7 @@ it('gives a picture of its page, also of a hidden one, while clicks go on to wha
   await runInWindow('document.body.replaceChildren()');
 });
 
-it('tells what the page writes, and which error a script met', async () => {
+it('reports the console messages and uncaught errors of its page', async () => {
   const { view, log } = open();
   await view.load(`${origin}/`);
   await view.run(`console.log('text', 1, [1, 'a'], { a: true }, null); console.warn('careful'); console.error('bad');
@@ -291,7 +288,7 @@ it('tells what the page writes, and which error a script met', async () => {
     ['error', 'bad'],
     ['error', expect.stringMatching(/^Uncaught Error: thrown/)],
   ]);
-  await view.run('new Image().src = "http://localhost:1/missing.png"; 0'); // the browser itself writes of this one
+  await view.run('new Image().src = "http://localhost:1/missing.png"; 0'); // the browser itself logs this error
   await expect.poll(lines).toHaveLength(5);
   await view.load(`${origin}/talk`);
   const source = `${origin}/talk:1`;
@@ -301,7 +298,7 @@ it('tells what the page writes, and which error a script met', async () => {
   expect(await view.run('new Promise((done) => setTimeout(done, 1, { later: 1 }))')).toEqual({ later: 1 });
 });
 
-it('says why a page did not load, and loads it once it is there', async () => {
+it('reports why a page failed to load, and loads it once the server is running', async () => {
   const { view, log } = open();
   const late = createServer((_request, response) => response.end('late')).listen(0, '127.0.0.1');
   await once(late, 'listening');
@@ -318,7 +315,7 @@ it('says why a page did not load, and loads it once it is there', async () => {
   late.closeAllConnections();
 });
 
-it('tells of no other trouble when the page of the browser that says so is slow', async () => {
+it('reports only the failed load when the browser’s error page is slow', async () => {
   const { view, log } = open();
   const ended = new Promise((resolve) => {
     view.on(({ kind }) => {
@@ -330,7 +327,7 @@ it('tells of no other trouble when the page of the browser that says so is slow'
   expect(log.map(({ kind }) => kind)).toEqual(['failed']);
 });
 
-it('follows a login that leads on, and links that ask for the whole window', async () => {
+it('follows redirects, and opens links and forms that target the whole window', async () => {
   const { view } = open();
   await view.load(`${origin}/login`);
   expect(view.navigation().url).toBe(`${origin}/two`);
@@ -341,17 +338,18 @@ it('follows a login that leads on, and links that ask for the whole window', asy
   }
 });
 
-it('does not reload the page that another one is about to replace', async () => {
+it('does not reload a page that is about to be replaced', async () => {
   const { view } = open();
   await view.load(`${origin}/two`);
-  await view.run('navigation.onnavigate = () => navigator.sendBeacon("/two"); 0'); // a reload is told, another page is not
+  // The event fires for a reload, but not when the app loads another page.
+  await view.run('navigation.onnavigate = () => navigator.sendBeacon("/two"); 0');
   const requests = cookies.length;
   view.reload();
   await view.load(`${origin}/`);
   expect([view.navigation().url, cookies.length]).toEqual([`${origin}/`, requests]);
 });
 
-it('shows what a service worker would keep back', async () => {
+it('shows the page of the server instead of an old one from a service worker', async () => {
   const { view } = open();
   await view.load(`${origin}/`);
   await view.run(`navigator.serviceWorker.register('/worker.js')
@@ -377,7 +375,7 @@ it('shows what a service worker would keep back', async () => {
     .then(([registration]) => registration.unregister())`);
 });
 
-it('goes back to the page itself when a reload finds nothing at the place that the page has named', async () => {
+it('returns to the last page that the server found when a reload fails because a script made up the URL', async () => {
   const { view } = open();
   await view.load(`${origin}/two`);
   for (const place of ['/level/2', '/two?level=2']) {
@@ -389,10 +387,11 @@ it('goes back to the page itself when a reload finds nothing at the place that t
   }
   expect(view.navigation().url).toBe(`${origin}/two?level=2`);
   await view.run('location = "/level/2"; 0');
-  await expect.poll(() => view.navigation().url).toBe(`${origin}/level/2`); // a link that leads nowhere says so
+  // A broken link does not lead back to the last page.
+  await expect.poll(() => view.navigation().url).toBe(`${origin}/level/2`);
 });
 
-it('sends a form once, however often its answer is reloaded automatically', async () => {
+it('does not send a form again when its result is reloaded automatically', async () => {
   const { view } = open();
   for (const [action, reloaded] of Object.entries({ '/two': '/two', '/add': '/' })) {
     await view.load(`${origin}/`);
@@ -401,7 +400,7 @@ it('sends a form once, however often its answer is reloaded automatically', asyn
     );
     await expect.poll(() => view.navigation().url).toBe(origin + action);
     for (let round = 0; round < 2; round++) {
-      await view.run('function history() {} 0'); // the page's own
+      await view.run('function history() {} 0'); // the page's own code replaces `history`
       view.reload(true);
       await view.settled();
     }
@@ -410,7 +409,7 @@ it('sends a form once, however often its answer is reloaded automatically', asyn
   expect(forms).toEqual(['/two', '/add']);
 });
 
-it('reloads a page with unsaved changes only when the person asks for it', async () => {
+it('reloads a page with unsaved changes only when the user requests it', async () => {
   const { view } = open();
   await view.load(`${origin}/two`);
   for (const editor of [
@@ -418,12 +417,12 @@ it('reloads a page with unsaved changes only when the person asks for it', async
     'document.body.appendChild(document.createElement("iframe")).contentWindow',
   ]) {
     await view.run(`${editor}.onbeforeunload = () => 'unsaved'; document.title = 'Draft'`);
-    await view.run('0'); // counts as use: browsers ignore `beforeunload` in a frame that nobody has used
+    await view.run('0'); // counts as user interaction, without which browsers ignore `beforeunload` in a frame
     view.reload(true);
-    view.reload(true); // the page may be too busy to answer the first one
+    view.reload(true); // the page may be too busy to answer the first reload
     await view.settled();
     expect(await view.run('location.hash = "#draft"; document.title')).toBe('Draft');
-    await view.settled(); // the page goes on as before
+    await view.settled(); // the refused reload has ended
     view.reload();
     await view.settled();
     expect(await view.run('document.title')).toBe('Two');
@@ -433,13 +432,13 @@ it('reloads a page with unsaved changes only when the person asks for it', async
     view.reload(true);
     await view.settled();
   }
-  await view.run('location = "/level/2"; 0'); // the person leaves the page
+  await view.run('location = "/level/2"; 0'); // the user leaves the page
   await expect.poll(() => view.navigation().url).toBe(`${origin}/level/2`);
 });
 
-it('leaves pages with unsaved changes for others while an automatic reload waits for a busy page', async () => {
+it('loads another page despite unsaved changes, even while an automatic reload is pending', async () => {
   const [{ view: busy }, { view }] = [open(), open()];
-  await busy.load(`${origin.replace('127.0.0.1', 'busy.localhost')}/`); // another site gets a process of its own
+  await busy.load(`${origin.replace('127.0.0.1', 'busy.localhost')}/`); // another site runs in its own process
   await view.load(`${origin}/`);
   await busy.run(
     'onbeforeunload = () => { for (const end = Date.now() + 1e3; Date.now() < end; ); return "unsaved"; }; 0',
@@ -452,7 +451,7 @@ it('leaves pages with unsaved changes for others while an automatic reload waits
   }
 });
 
-it('has one step back for each page, also when one has changed while it was loading', async () => {
+it('adds one history entry per page, even if a page is reloaded while it is loading', async () => {
   const { view } = open();
   await view.load(`${origin}/`);
   PAGES['/changing'] = '<script>history.replaceState(0, "", "/changed")</script><img src="/silent">';
@@ -464,7 +463,7 @@ it('has one step back for each page, also when one has changed while it was load
   await expect.poll(() => view.navigation()).toMatchObject({ url: `${origin}/`, canGoBack: false });
 });
 
-it('shows what has changed while the page was still loading', async () => {
+it('shows the new version of a page that is reloaded while it is loading', async () => {
   const { view } = open();
   PAGES['/changing'] = '<title>Before</title><img src="/silent">';
   const loaded = view.load(`${origin}/changing`);
@@ -475,7 +474,7 @@ it('shows what has changed while the page was still loading', async () => {
   expect(await view.run('document.title')).toBe('After');
 });
 
-it('lets a game use the game pad', async () => {
+it('lets a game use the gamepad', async () => {
   const { view } = open();
   await view.load(`${origin}/`);
   expect(await view.run('navigator.getGamepads().length')).toBeGreaterThan(0);
@@ -484,7 +483,7 @@ it('lets a game use the game pad', async () => {
 it.each([
   [{ mayAskLocalServers: true }, 'answered'],
   [{}, 'refused'],
-])('asks programs of this computer only for pages that may: %j', async (options, outcome) => {
+])('lets a page send requests to local servers only with permission: %j', async (options, outcome) => {
   const other = createServer((_request, response) => response.end()).listen(0, '127.0.0.1');
   await once(other, 'listening');
   onTestFinished(() => void other.close());
@@ -495,7 +494,7 @@ it.each([
   expect(await view.run(ask)).toBe(outcome);
 });
 
-it('closes the questions of a page for whoever acts in place of the person', async () => {
+it('closes the dialogs of a page while the app answers them in place of the user', async () => {
   const { view } = open();
   await view.load(`${origin}/`);
   const questions: string[] = [];
@@ -505,7 +504,7 @@ it('closes the questions of a page for whoever acts in place of the person', asy
   stop();
 });
 
-it('shows a file that the app names, and no other', async () => {
+it('shows only files that the app has requested', async () => {
   const { view } = open();
   const [picture, secret] = ['그림 1.svg', 'secret.txt'].map((name) => join(folder, name)) as [
     string,
@@ -532,7 +531,7 @@ it('shows a file that the app names, and no other', async () => {
   }
 });
 
-it('comes back with its page when the page of the window starts anew', async () => {
+it('loads its page again when the page of the window is reloaded', async () => {
   const { view, log } = open();
   await view.load(`${origin}/`);
   log.length = 0;
@@ -542,34 +541,39 @@ it('comes back with its page when the page of the window starts anew', async () 
 });
 
 it.each([
-  ['asks without end', 'while (true) alert("again")', 'It asked questions without end.'],
-  ['asks whenever it begins anew', 'location = "/over"; 0', 'It asked questions without end.'],
-  ['writes without end', 'while (true) console.log("again")', 'It wrote to the console without end.'],
+  ['opens dialogs without end', 'while (true) alert("again")', 'It asked questions without end.'],
+  ['opens a dialog after each reload', 'location = "/over"; 0', 'It asked questions without end.'],
   [
-    'changes its address without end',
+    'writes to the console without end',
+    'while (true) console.log("again")',
+    'It wrote to the console without end.',
+  ],
+  [
+    'changes its URL without end',
     `const long = "x".repeat(9e4);
      setInterval(() => { for (let round = 0; round < 1e3; round++) history.pushState(0, "", long + round) }); 0`,
     'It changed its address without end.',
   ],
   [
-    'prints without end', // without a screen, the browser prints nothing
+    'prints without end', // headless browsers do not print, so the script simulates the events
     'setInterval(() => ["beforeprint", "afterprint"].map((type) => dispatchEvent(new Event(type)))); 0',
     'It printed without end.',
   ],
   ['opens windows without end', 'while (true) open("/")', 'It opened windows without end.'],
   [
-    'sends without end',
+    'sends messages without end',
     'setInterval(() => { for (let round = 0; round < 1e4; round++) parent.postMessage(0, "*") }); 0',
     'It sent messages without end.',
   ],
   [
-    'sends what the window cannot bear',
+    'sends messages that block the window',
     'setInterval(() => parent.postMessage(2_000, "*"), 2_500); 0',
     'It sent messages without end.',
   ],
-  ['loops without end', 'setInterval(() => { while (true); }); 0', undefined],
-])('goes on beside a page that %s, and shows the next one', async (_name, script, reason) => {
-  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now()); // a busy machine gets less done in a second
+  ['hangs in an endless loop', 'setInterval(() => { while (true); }); 0', undefined],
+])('keeps the window responsive when a page %s, and loads the next page', async (_name, script, reason) => {
+  // With a stopped clock, slow machines reach the limits too.
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now());
   onTestFinished(() => clock.mockRestore());
   const { view, log } = open();
   await view.load(`${origin}/`);
@@ -580,8 +584,9 @@ it.each([
   expect(await view.run('document.title')).toBe('Two');
 });
 
-it('takes a question away together with the page that asks it again and again', async () => {
-  const asked = await openTestWindow({ html: '', debuggingPort: '0' }); // without a port, questions close by themselves
+it('closes the dialog of a page that opens one after another when the next page loads', async () => {
+  // Without a port, the window would dismiss dialogs itself.
+  const asked = await openTestWindow({ html: '', debuggingPort: '0' });
   onTestFinished(asked.close);
   const view = asked.window.createView();
   await view.load(`${origin}/`);
@@ -591,11 +596,11 @@ it('takes a question away together with the page that asks it again and again', 
   expect(await view.run('document.title')).toBe('Two');
 });
 
-it('counts no question to which the person has typed an answer', async () => {
+it('does not count dialogs into which the user types an answer as a flood', async () => {
   const asked = await openTestWindow({ html: '', debuggingPort: '0' });
   onTestFinished(asked.close);
   const person = await attachPerson(asked);
-  person.on('dialog', (dialog) => dialog.accept('7').catch(() => {})); // the last one goes with its page
+  person.on('dialog', (dialog) => dialog.accept('7').catch(() => {})); // the last dialog closes with its page
   const view = asked.window.createView();
   const log: ViewEvent[] = [];
   view.on((event) => log.push(event));
@@ -603,11 +608,11 @@ it('counts no question to which the person has typed an answer', async () => {
   const ask = (field: string) =>
     view.run(`Array.from({ length: 40 }, () => prompt("3 + 4", "${field}")).pop()`);
   expect(await ask('')).toBe('7');
-  ask('7').catch(() => {}); // whoever only presses OK types nothing
+  ask('7').catch(() => {}); // accepting the default text does not count as typing
   await expect.poll(() => log.at(-1)).toEqual({ kind: 'crashed', reason: 'It asked questions without end.' });
 });
 
-it('gives up waiting for a page that loops while it loads or while the next one is on its way', async () => {
+it('stops waiting for a page that hangs while it loads, or while the next page loads', async () => {
   const { view, log } = open();
   await expect(view.load(`${origin}/loop`)).rejects.toThrow('ERR_TIMED_OUT');
   expect(log).toContainEqual({ kind: 'crashed', reason: 'It gave no answer while it was loading.' });
@@ -617,13 +622,13 @@ it('gives up waiting for a page that loops while it loads or while the next one 
   expect(await view.run('document.title')).toBe('Slow');
 });
 
-it('takes back that a page has stopped once it answers, though a picture of it never comes', async () => {
+it('reports a hanging page as loaded once it responds again, even if an image never arrives', async () => {
   const { view, log } = open();
   await expect(view.load(`${origin}/busy`)).rejects.toThrow('ERR_TIMED_OUT');
   await expect.poll(() => log.map(({ kind }) => kind)).toEqual(['navigated', 'crashed', 'loaded']);
 });
 
-it('tells that a page has stopped after a question over which the person has thought for long', async () => {
+it('reports a page as crashed if it hangs after a dialog that was open for long', async () => {
   const asked = await openTestWindow({ html: '', debuggingPort: '0' });
   onTestFinished(asked.close);
   const person = await attachPerson(asked);
@@ -635,7 +640,7 @@ it('tells that a page has stopped after a question over which the person has tho
   await expect.poll(() => log.at(-1)?.kind).toBe('crashed');
 });
 
-it('watches over one page at a time while each begins the next', async () => {
+it('watches only the current page when a page reloads itself many times', async () => {
   const { view } = open();
   await view.load(`${origin}/`);
   view.load(`${origin}/restless`).catch(() => {});
@@ -646,7 +651,7 @@ it('watches over one page at a time while each begins the next', async () => {
   expect(ask.mock.calls.length).toBeLessThan(5);
 });
 
-it('lets a hostile page neither out of its place nor to the files', async () => {
+it('keeps a hostile page from navigating the window, reading the app’s page and saving files', async () => {
   const { view } = open();
   await view.load(`${origin}/`);
   const before = await readdir(folder);

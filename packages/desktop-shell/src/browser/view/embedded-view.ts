@@ -13,81 +13,85 @@ import { createPersonClicks } from './beside-page/person-clicks';
 import { createFloodGate } from './flood-gate';
 import { createPageDialogs } from './page-dialogs';
 import {
+  bypassServiceWorkers,
   cutOut,
-  drawNext,
-  heedWorkers,
   moveInHistory,
-  passWorkers,
   readHistory,
   runScript,
   takePicture,
+  useServiceWorkers,
+  waitForPaint,
 } from './view-actions';
 import { createConsoleReader } from './view-console';
 import { addViewFrame, LOCAL_NETWORK_PERMISSIONS, type ViewFrame } from './view-frame';
 import { createViewRequests } from './view-requests';
 
-/** A view, and what the window hands on to it. */
+/** A view, with the methods that the window calls to pass events on. */
 export interface EmbeddedView extends ShellView {
   readonly mayAskLocalServers: boolean;
   /** Whether the view shows its pages in that frame. */
   owns(frameId: string): boolean;
   /** Whether the event comes from the view's own process, or is about its frame. */
   concerns(event: BrowserEvent): boolean;
-  /** Whether the person has just clicked in the page, and after the given time. */
+  /** Whether the user has clicked in the page within the last few seconds, and after `since`. */
   isClicked(since: number): boolean;
-  /** The window's page has loaded, without the frame. */
+  /** Call this when the window's page has loaded. The view then adds its frame to the page. */
   onWindowLoaded(page: PageTarget): void;
-  /** The frame runs in a process of its own from now on. */
+  /** Call this when the frame gets its own process. */
   onAttached(sessionId: string): void;
   onEvent(event: BrowserEvent): void;
   onRequest(request: PausedRequest): Promise<void>;
   /**
-   * Keeps a page with unsaved changes if an automatic reload is about to replace it. Otherwise returns false: no page may
-   * keep the view for itself.
+   * Keeps a page with unsaved changes if an automatic reload is about to replace it. Otherwise returns false: a page
+   * must not block any other navigation.
    */
   refuseReload(): boolean;
-  /** The page sends more messages to the window than that can bear. */
+  /** Call this when pages in views send more messages than the window can handle. */
   onFlood(): void;
 }
 
 export interface ViewHost {
   devTools: DevToolsPipe;
   theme: ShellTheme;
-  /** Frames of all views come and go one after another, so that none begins in a process that is ending. */
-  inTurn<Result>(task: () => Promise<Result>): Promise<Result>;
+  /**
+   * Runs tasks that add or remove frames, one at a time for all views. Otherwise a new frame could start in a process
+   * that is about to end.
+   */
+  runExclusive<Result>(task: () => Promise<Result>): Promise<Result>;
   onClosed(): void;
 }
 
-/** Longer than a page that is only busy takes to answer. */
+/** A page that takes longer to answer counts as stuck. */
 const ANSWER_LIMIT_MS = 2_000;
 const BRIDGE_WORLD = 'shell';
 const LINKS_WORLD = 'shell-links';
 /**
- * Without `replaceState`, a reload would send the form again that has led to the page. `location.replace` is for pages
- * whose own code has replaced `history`: it loses the hash and the scroll position.
+ * `replaceState` keeps the reload from sending a form again. `location.replace` is for pages whose own code has
+ * replaced `history`: it loses the hash and the scroll position.
  */
 const RELOAD_BY_GET = `try { window.history.replaceState(window.history.state, ''); location.reload() }
   catch { location.replace(location.href.split('#')[0]) }`;
 
-/** A page that the app has asked for, until it has loaded or failed. */
+/** A load that the app has requested, until it succeeds or fails. */
 interface Load {
   url: string;
   /**
-   * `asked`: the frame still shows the page before. `answered`: the browser has the new page and is about to show it.
+   * `asked`: the frame still shows the old page. `answered`: the browser has the new page and is about to show it.
    * `begun`: the frame shows the new page, which is still loading.
    */
   phase: 'asked' | 'answered' | 'begun';
 }
 
 /**
- * A view in a frame of the window's page. A frame that gets stuck is thrown away with its process.
+ * Creates a view in a frame of the window's page. A stuck frame is replaced, and its process ended.
  *
- * How a page loads: the app asks for it (`start`, `reload`), or the page before leads to it. From `onPageBegun` on, the
- * frame shows it; with `onStoppedLoading`, it has loaded. `settle` ends every load, also one that fails.
+ * A load begins when the app requests it (`start`, `reload`), or when the current page navigates. `onPageBegun` is
+ * called when the frame shows the new page, and `onStoppedLoading` when that page has loaded. `settle` ends every load,
+ * even a failed one.
  */
 export function createEmbeddedView(
   options: ViewOptions,
-  { devTools, theme, inTurn, onClosed }: ViewHost,
+  { devTools, theme, runExclusive, onClosed }: ViewHost,
 ): EmbeddedView {
   const events = new EventEmitter().setMaxListeners(0); // many callers may wait for a page that never stops loading
   const { mayAskLocalServers = false } = options;
@@ -106,60 +110,65 @@ export function createEmbeddedView(
   let bounds: ViewBounds = { x: 0, y: 0, width: 0, height: 0 };
   let isVisible = false;
   let name = '';
-  /** The frame has the focus, but not the page that is loading in it: `onStoppedLoading` passes it on. */
+  /**
+   * Whether the page in the frame should get the focus once it has loaded. Until then, only the frame has the focus.
+   */
   let isFocusPending = false;
   let isClosed = false;
 
   /** The process of the page in the frame. */
   let target: PageTarget | undefined;
   let link: PageLink | undefined;
-  /** The process is about to end: its events are ignored. */
+  /** Whether the process is about to end. Its events are ignored meanwhile. */
   let isEnding = false;
-  /** Ends `watchLoading` when the page has loaded, or another takes its place. */
+  /** Aborts `watchLoading` when the page has loaded, or when another page replaces it. */
   let watch = new AbortController();
-  /** Counts anew only when the app asks for a page: a page can also reload itself without end. */
+  /** Replaced only when the app loads a page: a page can also flood the app by reloading itself again and again. */
   let floodGate = createFloodGate();
 
   let load: Load | undefined;
   /** Also true for pages that the app has not asked for, such as the target of a link. */
   let isLoading = false;
-  /** While it is `asked`, the frame still shows the old page: when that stops loading, the reload goes on. */
+  /** While this is `asked`, the frame still shows the old page. If that page stops loading, the reload is not over. */
   let reloading: 'asked' | 'begun' | undefined;
   /** Automatic reloads that the page can still refuse because of unsaved changes. Several can wait for a busy page. */
   let refusableReloads = 0;
-  /** The address that is loading was shown before. If a script made it up, its server answers 404: see `onRequest`. */
+  /**
+   * Whether the view is loading a URL that it has shown before. The server may not know the URL if a script made it up:
+   * see `onRequest`.
+   */
   let isReturning = false;
-  /** The page that is loading comes from its server. Otherwise a service worker has answered. */
+  /** Whether the page that is loading comes from its server. If not, a service worker has answered. */
   let isServerAsked = false;
-  /** The page has sent a form, which must not be sent twice. */
+  /** Whether the last navigation sent a form, which must not be sent twice. */
   let hasPosted = false;
-  /** The address that could not be loaded. The frame shows the browser's own error page. */
+  /** URL that could not be loaded. The frame shows the browser's error page instead. */
   let failedUrl: string | undefined;
   let navigation: ViewNavigation = { url: '', canGoBack: false, canGoForward: false };
-  /** Changes of the address that follow each other quickly are reported as one. */
+  /** Whether a report of the URL is queued. The report will include later changes, too. */
   let isNavigationReportPending = false;
 
-  /** Keeps reports in order, although the browser is asked for more in between. */
+  /** Keeps reports in order, although some have to query the browser first. */
   let reports = Promise.resolve();
   const readConsoleLine = createConsoleReader(requests.toApp);
-  const leaveTheme = theme.onChange(tellTheme);
+  const stopFollowingTheme = theme.onChange(applyTheme);
 
   const report = (event: ViewEvent) => void events.emit('event', event);
 
-  function reportLater(find: () => ViewEvent | Promise<ViewEvent>): void {
+  function reportInOrder(find: () => ViewEvent | Promise<ViewEvent>): void {
     reports = reports
       .then(find)
       .then(report)
       .catch(() => {}); // the window has just closed
   }
 
-  /** What a page takes for the system's theme is the one that the person has chosen for the app. */
-  function tellTheme(): void {
+  /** Makes pages see the app's theme as the system's theme. */
+  function applyTheme(): void {
     const value = theme.source === 'system' ? '' : theme.source;
     target?.tell('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] });
   }
 
-  /** Takes the frame away. A process that is stuck ends with it, or it would be given to the next frame. */
+  /** Removes the frame. Also ends a stuck process, which the browser would otherwise reuse for the next frame. */
   async function endFrame(isKnownStuck = false): Promise<void> {
     const [ended, process] = [frame, target];
     frame = undefined;
@@ -168,8 +177,9 @@ export function createEmbeddedView(
       const isDead = once(events, 'process-ended');
       process.tell('Page.crash');
       await Promise.race([isDead, delay(ANSWER_LIMIT_MS)]);
-      // The browser breaks down over a question whose frame is gone, and only a page that has ended asks no more.
-      await page?.ask('Page.handleJavaScriptDialog', { accept: false }).catch(() => {}); // none is open
+      // Closes an open dialog: the browser would crash if its frame were removed. The page has ended, so it cannot open
+      // another dialog.
+      await page?.ask('Page.handleJavaScriptDialog', { accept: false }).catch(() => {}); // no dialog is open
     }
     ended?.remove();
     forgetProcess();
@@ -184,16 +194,16 @@ export function createEmbeddedView(
   }
 
   function renewFrame(isKnownStuck = false): void {
-    inTurn(async () => {
+    runExclusive(async () => {
       await endFrame(isKnownStuck);
       if (!page || isClosed) return;
       frame = await addViewFrame(page, mayAskLocalServers ? LOCAL_NETWORK_PERMISSIONS : []);
-      page.tell('Page.resetNavigationHistory'); // its steps belong to the former frame
+      page.tell('Page.resetNavigationHistory'); // the history entries belong to the old frame
       frame.place(bounds);
       frame.show(isVisible);
       frame.name(name);
       if (isFocusPending) frame.focus();
-      continueLoad(); // at once: with an `await` since the new frame was set, `start` could begin the same load, too
+      continueLoad(); // an `await` after `frame` is set would let `start` begin the same load, too
     }).catch(() => {}); // the window has just closed
   }
 
@@ -208,8 +218,8 @@ export function createEmbeddedView(
     });
   }
 
-  /** Resolves to true when the page gets stuck, or to false once `isOver`. */
-  async function getsStuck(isOver: () => boolean): Promise<boolean> {
+  /** Resolves to true when the page gets stuck, or to false once `isOver` returns true. */
+  async function waitUntilStuck(isOver: () => boolean): Promise<boolean> {
     while (!isOver()) {
       await delay(ANSWER_LIMIT_MS);
       if (!isOver() && (await isStuck()) && !isOver()) return true;
@@ -217,11 +227,14 @@ export function createEmbeddedView(
     return false;
   }
 
-  /** Whether the page loops or has a dialog open. Its process then answers nothing, and starts no other page. */
+  /**
+   * Whether the page is in an endless loop or has a dialog open. Its process then answers nothing, and loads no other
+   * page.
+   */
   async function isStuck(): Promise<boolean> {
     if (!target) return false;
     if (dialogs.isOpen()) return true;
-    const isAnswered = () => false; // also by an error: the page is just changing
+    const isAnswered = () => false; // an error is an answer, too: the page is just being replaced
     const answer = target.ask('Runtime.evaluate', { expression: '0' }).then(isAnswered, isAnswered);
     return Promise.race([answer, delay(ANSWER_LIMIT_MS, true)]);
   }
@@ -238,57 +251,58 @@ export function createEmbeddedView(
     continueLoad();
   }
 
-  /** Begins the load that the app has asked for. Without a frame, `renewFrame` does so later. */
+  /** Begins the load that the app has requested. If there is no frame yet, `renewFrame` does so later. */
   function continueLoad(): void {
     if (!load || !frame || !page) return;
-    navigate(load, frame, page).catch(() => {}); // the window's page starts anew, and then the view does too
+    navigate(load, frame, page).catch(() => {}); // the window's page is reloading: afterwards, the view loads again
   }
 
   async function navigate(current: Load, currentFrame: ViewFrame, windowPage: PageTarget): Promise<void> {
-    const isOvertaken = () => load !== current || frame !== currentFrame;
-    const isUseless = await isStuck();
-    if (isOvertaken()) return;
-    if (isUseless) return renewFrame(true);
-    void getsStuck(() => isOvertaken() || current.phase === 'begun').then((isInTheWay) => {
-      if (isInTheWay) renewFrame(true); // the page before has begun to loop
+    const isSuperseded = () => load !== current || frame !== currentFrame;
+    const isFrameStuck = await isStuck();
+    if (isSuperseded()) return;
+    if (isFrameStuck) return renewFrame(true);
+    void waitUntilStuck(() => isSuperseded() || current.phase === 'begun').then((isOldPageStuck) => {
+      if (isOldPageStuck) renewFrame(true);
     });
-    passWorkers(target ?? windowPage); // until its first page, the frame runs in the process of the window's page
+    // Before its first page, the frame runs in the process of the window's page.
+    bypassServiceWorkers(target ?? windowPage);
     const params = { url: requests.admit(current.url), frameId: currentFrame.frameId };
     const answer = await windowPage.ask<{ errorText?: string; loaderId?: string }>('Page.navigate', params);
-    if (isOvertaken()) return;
+    if (isSuperseded()) return;
     if (answer.errorText) {
       settle(new Error(answer.errorText.replace('net::', '')));
       isLoading = answer.errorText !== 'net::ERR_ABORTED'; // the browser loads its error page next
     } else if (!answer.loaderId) {
-      settle(); // another place of the same page
+      settle(); // the URL leads to another place on the same page
     } else if (current.phase === 'asked') {
-      current.phase = 'answered'; // a load that goes on in a new frame may already have begun in the old one
+      current.phase = 'answered'; // a load that continues in a new frame may already be `begun`
     }
   }
 
   async function reload(isAutomatic: boolean): Promise<void> {
     const current = load;
     if (current && current.phase !== 'begun') {
-      load = { ...current, phase: 'asked' }; // the answer that is on its way may be older than the change
+      load = { ...current, phase: 'asked' }; // the pending response may be older than the change to show
       return continueLoad();
     }
     const url = failedUrl ?? navigation.url;
     if (!url) return;
     isLoading = true;
     reloading = 'asked';
-    const isUseless = failedUrl !== undefined || (await isStuck());
+    const cannotReload = failedUrl !== undefined || (await isStuck());
     if (load && load !== current) return; // the app has asked for another page meanwhile
-    if (!target || isUseless) return start(url, true);
-    if (load) load.phase = 'asked'; // the reloaded page ends it
+    if (!target || cannotReload) return start(url, true);
+    if (load) load.phase = 'asked'; // the load ends with the reloaded page, not with the old one
     isReturning = true;
     floodGate = createFloodGate();
-    passWorkers(target);
+    bypassServiceWorkers(target);
     target.tell('Network.setCacheDisabled', { cacheDisabled: true });
     if (isAutomatic) refusableReloads++;
     target.tell('Runtime.evaluate', { expression: isAutomatic ? RELOAD_BY_GET : 'location.reload()' });
   }
 
-  /** The frame shows another page, which may be the browser's own error page. */
+  /** Called when the frame shows a new page, which may be the browser's error page. */
   function onPageBegun({ url, urlFragment = '', unreachableUrl }: BrowserEvent['params']): void {
     if (url === 'about:blank') return;
     const isByWorker = /^http/.test(unreachableUrl ?? url) && !isServerAsked;
@@ -300,29 +314,30 @@ export function createEmbeddedView(
     isReturning = false;
     if (failedUrl === undefined) onAddressChanged(url + urlFragment);
     if (isByWorker && !load && !reloading && !hasPosted) {
-      void reload(false); // from the server: the service worker may have answered with an old page
+      void reload(false); // loads from the server: the service worker may have answered with an old page
       return;
     }
-    if (!reloading) heedAllWorkers();
+    if (!reloading) useServiceWorkersAgain();
     if (failedUrl !== undefined) report({ kind: 'failed', url: failedUrl, error: requests.failure() });
   }
 
   /**
-   * Reports a page as crashed when it hangs while it is loading, and as loaded when it answers again: the browser may say
-   * so only after minutes, if a picture never comes.
+   * Reports a page as crashed if it hangs while loading, and as loaded once it answers again. If an image never
+   * arrives, the browser itself may report the page as loaded only minutes later.
    */
   async function watchLoading(): Promise<void> {
     watch.abort();
     watch = new AbortController();
     const { signal } = watch;
     const isOver = () => isEnding || signal.aborted;
-    while (await getsStuck(isOver)) {
+    while (await waitUntilStuck(isOver)) {
       settle(new Error('ERR_TIMED_OUT'));
-      if (dialogs.isOpen() || failedUrl !== undefined) continue; // it waits for the person, or is the error page
-      reportLater(() => ({ kind: 'crashed', reason: 'It gave no answer while it was loading.' }));
+      // The page waits for the user, or is the browser's error page.
+      if (dialogs.isOpen() || failedUrl !== undefined) continue;
+      reportInOrder(() => ({ kind: 'crashed', reason: 'It gave no answer while it was loading.' }));
       const answer = target?.ask('Runtime.evaluate', { expression: '0' }).then(() => true);
-      const isBack = await answer?.catch(() => false); // it has ended
-      if (isBack && !isOver()) reportLater(() => ({ kind: 'loaded' }));
+      const isBack = await answer?.catch(() => false); // the page is gone
+      if (isBack && !isOver()) reportInOrder(() => ({ kind: 'loaded' }));
     }
   }
 
@@ -331,22 +346,22 @@ export function createEmbeddedView(
     watch.abort();
     if (isFocusPending && target) {
       isFocusPending = false;
-      frame?.handKeysOn();
+      frame?.passFocusOn();
     }
-    if (reloading) heedAllWorkers();
+    if (reloading) useServiceWorkersAgain();
     reloading = undefined;
     const isFailed = failedUrl !== undefined;
-    if (!isFailed) reportLater(() => ({ kind: 'loaded' }));
+    if (!isFailed) reportInOrder(() => ({ kind: 'loaded' }));
     const current = load;
     if (!current) settle();
     else if (current.phase !== 'asked' && !isFailed) {
       reports.then(() => {
-        if (load === current && current.phase !== 'asked') settle(); // something else may have been asked for meanwhile
+        if (load === current && current.phase !== 'asked') settle(); // another load may have begun meanwhile
       });
     }
   }
 
-  /** Nothing is loading any more: settles what `load` and `settled` have returned. */
+  /** Marks the load as finished, and settles the promises of `load` and `settled`. */
   function settle(error?: Error): void {
     load = undefined;
     isLoading = false;
@@ -357,9 +372,9 @@ export function createEmbeddedView(
     navigation = { ...navigation, url: requests.toApp(url) };
     if (isNavigationReportPending) return;
     isNavigationReportPending = true;
-    reportLater(async () => {
+    reportInOrder(async () => {
       isNavigationReportPending = false;
-      await isStuck(); // a round trip: the browser adds the step to its history only after this event
+      await isStuck(); // waits for one round trip: the browser adds the history entry only after this event
       const history = page && (await readHistory(page));
       navigation = { ...navigation, ...history };
       return { kind: 'navigated', ...navigation };
@@ -368,16 +383,16 @@ export function createEmbeddedView(
 
   const move = async (step: number) => page && moveInHistory(page, step);
 
-  /** Ends a page that would keep everybody busy. */
+  /** Ends a page that has crashed or would block the app, and reports it as crashed. */
   function stop(reason: string): void {
     isEnding = true;
-    reportLater(() => ({ kind: 'crashed', reason }));
+    reportInOrder(() => ({ kind: 'crashed', reason }));
     settle(new Error('ERR_ABORTED'));
     renewFrame();
   }
 
-  function heedAllWorkers(): void {
-    for (const loading of [target, page]) if (loading) heedWorkers(loading);
+  function useServiceWorkersAgain(): void {
+    for (const loading of [target, page]) if (loading) useServiceWorkers(loading);
   }
 
   return {
@@ -398,7 +413,7 @@ export function createEmbeddedView(
       target = createPageTarget(devTools, { sessionId, frameId: frame.frameId });
       link = options.bridgeScript === undefined ? undefined : linkBridge(target, options.bridgeScript);
       target.tell('Log.enable');
-      tellTheme();
+      applyTheme();
       clicks.follow(target);
       dialogs.follow(target);
       target.tell('Page.addScriptToEvaluateOnNewDocument', {
@@ -456,7 +471,7 @@ export function createEmbeddedView(
         refusableReloads = 0;
       }
       const { responseStatusCode: status } = request;
-      const isLost = isReturning && (status === 404 || status === 405); // 405: the address takes only forms
+      const isLost = isReturning && (status === 404 || status === 405); // 405: the URL accepts only forms
       const known = isLost ? requests.lastFound() : undefined;
       if (known === undefined) return requests.answer(request);
       start(known);
@@ -467,16 +482,16 @@ export function createEmbeddedView(
       refusableReloads--;
       reloading = undefined;
       isReturning = false;
-      heedAllWorkers();
+      useServiceWorkersAgain();
       settle();
       return true;
     },
     onFlood() {
-      // The window may tell of a page that is ending already, and does so at the latest when the next frame stands.
+      // Ignores late reports about a page that is already being ended. None arrive once the next frame is there.
       if (frame && !isEnding) stop('It sent messages without end.');
     },
     load(url) {
-      start(url); // also emits "settled", for the load before
+      start(url); // also emits "settled", for the previous load
       return new Promise((resolve, reject) => {
         events.once('settled', (error?: Error) => (error ? reject(error) : resolve()));
       });
@@ -503,7 +518,7 @@ export function createEmbeddedView(
       if (given === isVisible) return;
       isVisible = given;
       frame?.show(isVisible);
-      if (isVisible) frame?.lift(); // it may be waiting for its picture
+      if (isVisible) frame?.setCaptureOpacity(); // a capture may have made the frame transparent
     },
     setName(given) {
       if (given === name) return;
@@ -520,19 +535,19 @@ export function createEmbeddedView(
         const shown = frame;
         if (!page || !target || !shown || width <= 0 || height <= 0) return null;
         let picture: string | null;
-        if (!isVisible) shown.lift(0);
+        if (!isVisible) shown.setCaptureOpacity(0);
         try {
-          await drawNext(target);
-          if (!isVisible) shown.lift(1);
+          await waitForPaint(target);
+          if (!isVisible) shown.setCaptureOpacity(1);
           picture = await takePicture(page, bounds);
         } finally {
-          shown.lift(); // at once: the person sees the page until then
+          shown.setCaptureOpacity(); // right away: until then, the user sees the hidden page
         }
         return picture === null || frame !== shown ? null : cutOut(page, picture, bounds, maxWidth);
       }),
     async run(script) {
       if (!target) throw new Error('The view shows no page.');
-      await frame?.guardKeys();
+      await frame?.guardFocus();
       return runScript(target, script);
     },
     answerQuestions: dialogs.answerQuestions,
@@ -541,9 +556,9 @@ export function createEmbeddedView(
     close() {
       if (isClosed) return;
       isClosed = true;
-      leaveTheme();
+      stopFollowingTheme();
       settle(new Error('ERR_ABORTED'));
-      void inTurn(() => endFrame()).catch(() => {}); // the window has just closed
+      void runExclusive(() => endFrame()).catch(() => {}); // the window has just closed
       onClosed();
     },
   };

@@ -1,6 +1,6 @@
-/** Tells a page that goes on without end from one that only has much to say. */
+/** Distinguishes a page that does something in an endless loop from one that only does it often. */
 export interface FloodGate {
-  /** Each of these answers true once it was called too often. */
+  /** This and the next three methods return true once the page has exceeded their limit. */
   questionOpened(): boolean;
   lineWritten(): boolean;
   windowAsked(): boolean;
@@ -13,7 +13,7 @@ const PAUSE_BETWEEN_QUESTIONS_MS = 1_000;
 const SPAN_MS = 5_000;
 const MAX_LINES = 20_000;
 const MAX_WINDOWS = 200;
-/** The browser itself limits how often a page may change its address, but not how much it has to remember then. */
+/** The browser limits how often a page may change its URL, but not how much memory the history takes. */
 const MAX_ADDRESS_CHARACTERS = 2_000_000;
 
 export function createFloodGate(now: () => number = Date.now): FloodGate {

@@ -1,18 +1,21 @@
-/** Watches whether what a view's page sends to the window keeps that from answering. */
+/** Detects when messages from views keep the window's page from responding. */
 export interface MessageWatch {
-  /** Times the window; once for each moment in which messages came. */
+  /** Call this when messages arrive. Measures how long the window's page takes to respond. */
   onMessage(): Promise<void>;
-  /** Ends what floods the window. */
+  /** Call this when messages flood the window. Ends the pages in all views. */
   onFlood(): void;
 }
 
 const LATE_ANSWER_MS = 1_000;
-/** Between large messages a busy window answers a little sooner now and then, but never so soon. */
+/**
+ * Only a response this fast resets the count of late ones: between large messages, even a flooded window sometimes
+ * responds within `LATE_ANSWER_MS`.
+ */
 const PROMPT_ANSWER_MS = 500;
-/** Once, the window can be busy by itself. */
+/** A single late response can have another cause. */
 const MAX_LATE_ANSWERS = 2;
-/** What a page has sent before its end still arrives. */
-const EBB_MS = 5_000;
+/** Messages that a page sent before it ended still arrive during this time. */
+const IGNORE_AFTER_FLOOD_MS = 5_000;
 
 export function createMessageWatch(askWindow: () => Promise<unknown>, endViews: () => void): MessageWatch {
   let isAsking = false;
@@ -28,9 +31,9 @@ export function createMessageWatch(askWindow: () => Promise<unknown>, endViews: 
   return {
     async onMessage() {
       const askedAt = performance.now();
-      if (isAsking || askedAt - endedAt < EBB_MS) return;
+      if (isAsking || askedAt - endedAt < IGNORE_AFTER_FLOOD_MS) return;
       isAsking = true;
-      await askWindow().catch(() => {}); // its page is just changing
+      await askWindow().catch(() => {}); // the window's page is just reloading
       isAsking = false;
       const answeredAfter = performance.now() - askedAt;
       if (answeredAfter < PROMPT_ANSWER_MS) lateAnswers = 0;

@@ -4,29 +4,29 @@ import type { PageTarget } from '../page-target';
 import { followPrinting, readPrinting } from './beside-page/print-dialog';
 import type { FloodGate } from './flood-gate';
 
-/** The dialogs that a view's page opens by `alert`, `confirm`, `prompt` or `print`. While one is open, the page is blocked. */
+/** Handles the dialogs that a view's page opens with `alert`, `confirm`, `prompt` or `print`. They block the page. */
 export interface PageDialogs {
-  /** Makes all pages of this process report their print dialogs: the browser does not. */
+  /** Makes all pages of this process report their print dialogs, for which the browser sends no events. */
   follow(page: PageTarget): void;
   onEvent(event: BrowserEvent): void;
   isOpen(): boolean;
   /** See `ShellView`. */
   answerQuestions(listener: (question: string) => void): Unsubscribe;
-  /** The page's process has ended, and its dialog with it. */
+  /** Call this when the page's process has ended, which also closes its dialog. */
   forget(): void;
 }
 
 interface DialogsHost {
-  /** Closes the open dialog as if the person had said no. */
+  /** Closes the open dialog as if the user had cancelled it. */
   dismiss(): void;
-  /** A function, since the view replaces its gate. */
+  /** A function, because the view replaces its flood gate. */
   floodGate(): FloodGate;
   /** Ends a page that opens dialogs without end. */
   stop(reason: string): void;
 }
 
 interface Dialog {
-  /** None for a print dialog. */
+  /** Undefined for a print dialog. */
   message?: string;
   /** The text that `prompt` puts into its field. */
   defaultPrompt?: string;
@@ -34,7 +34,7 @@ interface Dialog {
 
 export function createPageDialogs({ dismiss, floodGate, stop }: DialogsHost): PageDialogs {
   let dialog: Dialog | undefined;
-  /** Set while the app answers in place of the person. */
+  /** Called with the text of each dialog while the app answers in place of the user. */
   let answerer: ((question: string) => void) | undefined;
 
   function onOpened(opened: Dialog, floodReason: string): void {
@@ -52,7 +52,7 @@ export function createPageDialogs({ dismiss, floodGate, stop }: DialogsHost): Pa
   function onClosed(input = ''): void {
     const isTyped = input !== '' && input !== dialog?.defaultPrompt;
     dialog = undefined;
-    if (!isTyped) floodGate().questionClosed(); // whoever types an answer wants the next question
+    if (!isTyped) floodGate().questionClosed(); // dialogs with a typed answer do not count as a flood
   }
 
   return {
@@ -63,7 +63,7 @@ export function createPageDialogs({ dismiss, floodGate, stop }: DialogsHost): Pa
       if (printing === 'beforeprint') onOpened({}, 'It printed without end.');
       if (printing === 'afterprint') onClosed();
       if (method === 'Page.javascriptDialogClosed') onClosed(params.userInput);
-      // The view itself answers whether its page may be left.
+      // The window handles `beforeunload` itself.
       if (method === 'Page.javascriptDialogOpening' && params.type !== 'beforeunload') {
         onOpened(params, 'It asked questions without end.');
       }

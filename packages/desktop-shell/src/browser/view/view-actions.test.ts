@@ -1,7 +1,7 @@
 import { expect, it, onTestFinished } from 'vitest';
 import { openTestWindow } from '../testing/test-window';
 
-it('gives a picture of the whole view and nothing else when the person has enlarged the window', async () => {
+it('captures exactly the view when the user has zoomed the window', async () => {
   const { window, close } = await openTestWindow({ html: '<body bgcolor="#ff0000">' });
   onTestFinished(close);
   const view = window.createView();

@@ -4,9 +4,9 @@ import type { PageTarget } from '../page-target';
 import { cutPicture } from './cut-picture';
 
 const SCRIPT_LIMIT_MS = 30_000;
-/** A window that is minimised may paint nothing. */
+/** Limit for a screenshot: a minimised window may never paint. */
 const PICTURE_LIMIT_MS = 10_000;
-/** A game in 3D may need a second for its first picture. */
+/** Limit for the next frame: a 3D game may need a second for its first one. */
 const FRAME_LIMIT_MS = 3_000;
 const NEXT_FRAME = 'new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(() => done())))';
 
@@ -19,7 +19,7 @@ interface LayoutMetrics {
   cssVisualViewport: { zoom: number };
 }
 
-/** Runs a script in the page as if the person had caused it. */
+/** Runs a script in the page as if the user had triggered it. */
 export async function runScript(page: PageTarget, expression: string): Promise<unknown> {
   const how = { userGesture: true, awaitPromise: true, returnByValue: true };
   const outcome = page.ask<Evaluated>('Runtime.evaluate', { expression, ...how });
@@ -30,14 +30,14 @@ export async function runScript(page: PageTarget, expression: string): Promise<u
   return result.value;
 }
 
-/** A service worker may answer with an old page, or with one that its server does not want in a frame. */
-export function passWorkers(page: PageTarget): void {
+/** Bypasses service workers: they may return an old page, or one that the server does not allow in a frame. */
+export function bypassServiceWorkers(page: PageTarget): void {
   page.tell('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
   page.tell('Network.setBypassServiceWorker', { bypass: true });
 }
 
-/** As long as workers are passed by, the browser tells of every request: a page could keep everybody busy with them. */
-export function heedWorkers(page: PageTarget): void {
+/** Ends the bypass, during which the browser reports every request: a page could flood the app with these reports. */
+export function useServiceWorkers(page: PageTarget): void {
   page.tell('Network.disable');
 }
 
@@ -59,19 +59,20 @@ interface History {
   entries: { id: number }[];
 }
 
-/** Settles when the page has drawn what it shows by now, or gives no answer. */
-export async function drawNext(page: PageTarget): Promise<void> {
+/** Waits until the page has painted its current content, but no longer than `FRAME_LIMIT_MS`. */
+export async function waitForPaint(page: PageTarget): Promise<void> {
   const drawn = page.ask('Runtime.evaluate', { expression: NEXT_FRAME, awaitPromise: true });
-  await Promise.race([drawn.catch(() => {}), delay(FRAME_LIMIT_MS, null, { ref: false })]); // another page may come
+  await Promise.race([drawn.catch(() => {}), delay(FRAME_LIMIT_MS, null, { ref: false })]); // the page may be replaced
 }
 
 /**
- * Gives a picture of the window's page that holds the given part, as an address; null when nothing is painted. Asked for
- * a part alone, the browser moves that to the corner of the window for a moment, on white, and the person sees it.
+ * Returns a screenshot of the window's page that includes the given part, as a `data:` URL. Null if nothing is painted.
+ * If the browser captured that part alone, the user would see it jump to the corner of the window for a moment.
  */
 export async function takePicture(windowPage: PageTarget, part: ViewBounds): Promise<string | null> {
   const isSeen = await runScript(windowPage, 'document.visibilityState === "visible"');
-  const size = isSeen ? {} : { clip: await cornerWith(part, windowPage) }; // unseen, it often paints only for a new size
+  // A hidden window may paint only for a new size, hence the clip.
+  const size = isSeen ? {} : { clip: await clipContaining(part, windowPage) };
   const picture = windowPage.ask<{ data: string }>('Page.captureScreenshot', {
     optimizeForSpeed: true,
     ...size,
@@ -80,9 +81,9 @@ export async function takePicture(windowPage: PageTarget, part: ViewBounds): Pro
   return answer && `data:image/png;base64,${answer.data}`;
 }
 
-async function cornerWith({ x, y, width, height }: ViewBounds, windowPage: PageTarget): Promise<object> {
+async function clipContaining({ x, y, width, height }: ViewBounds, windowPage: PageTarget): Promise<object> {
   const { cssVisualViewport } = await windowPage.ask<LayoutMetrics>('Page.getLayoutMetrics');
-  const { zoom } = cssVisualViewport; // the browser measures the clip as if the person had not enlarged the page
+  const { zoom } = cssVisualViewport; // the browser ignores the zoom when it measures the clip
   return {
     x: 0,
     y: 0,
@@ -92,7 +93,7 @@ async function cornerWith({ x, y, width, height }: ViewBounds, windowPage: PageT
   };
 }
 
-/** Gives a part of a picture of the window's page as PNG, made smaller where it is wider. */
+/** Crops a screenshot of the window's page. Returns a PNG that is no wider than `maxWidth`. */
 export async function cutOut(
   windowPage: PageTarget,
   picture: string,

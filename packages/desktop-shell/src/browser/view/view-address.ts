@@ -1,22 +1,22 @@
 import { fileURLToPath } from 'node:url';
 
-/** Where the browser finds the files that a view shows. Nobody listens there: the shell answers. */
+/** Origin from which a view loads local files. Nothing listens there: the shell itself answers. */
 export const FILE_ORIGIN = 'http://localhost:24317';
 
-/** What the browser would reach under the name of this computer as well. */
+/** Hosts whose servers the browser also reaches as `localhost`. */
 const LOOPBACK_HOSTS = ['127.0.0.1', '0.0.0.0', '[::1]'];
 
 /**
- * Translates between the addresses that the app uses and those that the browser loads. Servers of this computer
- * are loaded by its name, the only one under which their cookies work beside the window's page.
+ * Translates between the URLs that the app uses and those that the browser loads. Local servers are loaded from
+ * `localhost`: with any other host, their cookies would not work inside the window's page.
  */
 export interface ViewAddresses {
   toBrowser(url: string): string;
-  /** Names each server the way it was named last. */
+  /** Restores the host that was last used for the server. */
   toApp(url: string): string;
 }
 
-/** Pages that run apart keep their numbers instead: to the browser, that is another site. */
+/** With `runsApart`, keeps hosts such as 127.0.0.1, which the browser treats as a different site from `localhost`. */
 export function createViewAddresses(runsApart: boolean): ViewAddresses {
   const hostOfPort = new Map<string, string>();
 
@@ -47,7 +47,7 @@ export function leadsToFile(browserUrl: string): boolean {
   return URL.canParse(browserUrl) && new URL(browserUrl).origin === FILE_ORIGIN;
 }
 
-/** The path of the file behind an address of `FILE_ORIGIN`. */
+/** Returns the path of the file behind a URL of `FILE_ORIGIN`. */
 export function fileOf(url: string): string {
   return fileURLToPath(`file://${new URL(url).pathname}`);
 }

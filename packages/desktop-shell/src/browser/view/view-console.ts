@@ -3,24 +3,24 @@ import type { BrowserEvent } from '../devtools-pipe';
 
 type ConsoleEvent = Extract<ViewEvent, { kind: 'console' }>;
 
-type NameAddress = (url: string) => string;
+type TranslateUrl = (url: string) => string;
 
 /**
- * Reads lines of the browser's console: written by the page, by an error in it, or by the browser itself. Their scripts
- * get the names that the app knows them by.
+ * Returns a function that reads console messages: from the page, from uncaught errors, or from the browser itself. URLs
+ * of scripts are translated to those that the app knows.
  */
-export function createConsoleReader(toApp: NameAddress): (event: BrowserEvent) => ConsoleEvent | null {
+export function createConsoleReader(toApp: TranslateUrl): (event: BrowserEvent) => ConsoleEvent | null {
   let lastEntryAt = 0;
   return (event) => {
     if (event.method !== 'Log.entryAdded') return readLine(event, toApp);
     const { timestamp } = event.params.entry;
-    if (timestamp <= lastEntryAt) return null; // the browser repeats its own lines for each new page
+    if (timestamp <= lastEntryAt) return null; // the browser repeats its own messages for each new page
     lastEntryAt = timestamp;
     return readLine(event, toApp);
   };
 }
 
-function readLine({ method, params }: BrowserEvent, toApp: NameAddress): ConsoleEvent | null {
+function readLine({ method, params }: BrowserEvent, toApp: TranslateUrl): ConsoleEvent | null {
   const line = (type: string, text: string, url?: string, lineNumber = 0): ConsoleEvent => ({
     kind: 'console',
     level: LEVELS[type] ?? 'log',
@@ -38,7 +38,7 @@ function readLine({ method, params }: BrowserEvent, toApp: NameAddress): Console
     }
     case 'Log.entryAdded': {
       const { level, text, url, lineNumber } = params.entry;
-      if (text.startsWith('Blocked opening')) return null; // the request itself is reported
+      if (text.startsWith('Blocked opening')) return null; // the blocked window is reported as an `open-request`
       return line(level, text, url, lineNumber);
     }
     default:

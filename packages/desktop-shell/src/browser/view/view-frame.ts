@@ -2,9 +2,9 @@ import type { ViewBounds } from '../../shell';
 import type { PageTarget } from '../page-target';
 
 /** Longer than a page takes to move the focus after a click. */
-const KEY_GUARD_MS = 1_000;
+const FOCUS_GUARD_MS = 1_000;
 
-/** What a page needs to ask servers of this computer; each browser knows some of these. */
+/** Permissions for requests to local servers. Which of these names work depends on the browser. */
 export const LOCAL_NETWORK_PERMISSIONS = [
   'local-network-access',
   'local-network',
@@ -18,21 +18,21 @@ export interface ViewFrame {
   show(isVisible: boolean): void;
   name(name: string): void;
   focus(): void;
-  /** Gives the keys to the page that has come into the frame, if the person is there. */
-  handKeysOn(): void;
-  /** For a moment, keys keep going where the person is writing, whatever the page does. */
-  guardKeys(): Promise<void>;
+  /** Passes the focus from the frame to the page that it now shows. Does nothing if the focus is elsewhere. */
+  passFocusOn(): void;
+  /** For a moment, keeps the page in the frame from taking the focus. */
+  guardFocus(): Promise<void>;
   /**
-   * Shows the frame for a picture, also a hidden one and over dialogs, until there is no opacity any more. Clicks go to
-   * what the person sees there before and after.
+   * For a screenshot, shows even a hidden frame above everything else, with this opacity. Clicks pass through the
+   * frame. Call this without an opacity to undo it.
    */
-  lift(opacity?: number): void;
+  setCaptureOpacity(opacity?: number): void;
   remove(): void;
 }
 
 /**
- * Adds a frame over the page. Its own process, new windows, downloads, the place of the window, and everything that
- * a page has to ask the person for stay closed to what it shows, but for the given permissions.
+ * Adds a frame over the window's page. Pages in the frame cannot open windows, download files or navigate the window.
+ * They can use nothing that needs the user's permission, except for `permissions`.
  */
 export async function addViewFrame(page: PageTarget, permissions: readonly string[]): Promise<ViewFrame> {
   const expression = `(${createFrame})(${JSON.stringify(permissions)})`;
@@ -55,30 +55,31 @@ export async function addViewFrame(page: PageTarget, permissions: readonly strin
     show: (isVisible) => tell(showFrame, isVisible),
     name: (name) => tell(nameFrame, name),
     focus: () => tell(focusFrame),
-    handKeysOn: () => tell(handKeysOn),
-    guardKeys: () => page.ask('Runtime.callFunctionOn', callOf(guardKeys, [KEY_GUARD_MS])),
-    lift: (opacity) => tell(liftFrame, opacity),
+    passFocusOn: () => tell(passFocusOn),
+    guardFocus: () => page.ask('Runtime.callFunctionOn', callOf(guardFocus, [FOCUS_GUARD_MS])),
+    setCaptureOpacity: (opacity) => tell(setCaptureOpacity, opacity),
     remove: () => tell(removeFrame),
   };
 }
 
-// The texts of these functions travel to the page.
+// These functions run in the page, which receives only their source code.
 
 function createFrame(permissions: readonly string[]): FrameElement {
   const frame = document.createElement('iframe');
   frame.sandbox = 'allow-forms allow-modals allow-pointer-lock allow-same-origin allow-scripts';
-  // Without the star they would hold for the frame's first address alone, and it has none.
+  // The asterisk grants a permission to all pages in the frame. Without it, only the origin of the frame's `src` would
+  // get the permission, and this frame has no `src`.
   frame.allow = ['autoplay', 'clipboard-write', 'gamepad', ...permissions]
     .map((name) => `${name} *`)
     .join('; ');
   Object.assign(frame.style, {
     position: 'fixed',
     border: '0',
-    // What a window of its own would give to a page without colours, in the theme that the page follows.
+    // Pages without colours get the same background as in a browser window, in the theme that they follow.
     background: 'Canvas',
     colorScheme: 'light dark',
   });
-  // Those who cannot see the view find it as a part of the window.
+  // Lets screen readers find the view as a landmark of the window.
   const landmark = document.createElement('section');
   landmark.style.visibility = 'hidden';
   landmark.append(frame);
@@ -95,7 +96,7 @@ function showFrame(this: FrameElement, isVisible: boolean): void {
 }
 
 function nameFrame(this: FrameElement, name: string): void {
-  this.ariaLabel = name; // a title would lie over the page whenever the mouse rests there
+  this.ariaLabel = name; // unlike a `title`, this shows no tooltip over the page
   this.parentElement.ariaLabel = name;
 }
 
@@ -103,26 +104,26 @@ function focusFrame(this: FrameElement): void {
   this.focus();
 }
 
-function handKeysOn(this: FrameElement): void {
+function passFocusOn(this: FrameElement): void {
   if (document.activeElement !== this) return;
   this.blur();
   this.focus();
 }
 
-function guardKeys(this: FrameElement, forMs: number): void {
-  const holder = document.activeElement;
-  if (holder === this) return; // the person is in the view
+function guardFocus(this: FrameElement, forMs: number): void {
+  const focused = document.activeElement;
+  if (focused === this) return; // the user is in the view
   const takeBack = () => {
-    if (document.activeElement === this) holder?.focus();
+    if (document.activeElement === this) focused?.focus();
   };
-  const giveBack = () => void setTimeout(takeBack); // the focus is still on its way
+  const giveBack = () => void setTimeout(takeBack); // when `blur` fires, the focus has not arrived yet
   window.addEventListener('blur', giveBack);
   setTimeout(() => window.removeEventListener('blur', giveBack), forMs);
 }
 
-function liftFrame(this: FrameElement, opacity?: number): void {
+function setCaptureOpacity(this: FrameElement, opacity?: number): void {
   const landmark = this.parentElement;
-  landmark.popover = null; // whatever has opened since the last time lies above it
+  landmark.popover = null; // closes the popover: only a new one gets above everything that has opened since
   if (opacity === undefined) Object.assign(this.style, { visibility: '', opacity: '', pointerEvents: '' });
   else {
     Object.assign(this.style, { visibility: 'visible', opacity: String(opacity), pointerEvents: 'none' });

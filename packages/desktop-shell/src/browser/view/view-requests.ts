@@ -5,14 +5,14 @@ import { createViewAddresses, fileOf, leadsToFile } from './view-address';
 
 /** Decides what a view may load. */
 export interface ViewRequests {
-  /** Lets an address pass that the app itself wants to show; gives it as the browser has to load it. */
+  /** Allows a URL that the app itself wants to show. Returns the URL that the browser has to load instead. */
   admit(url: string): string;
   /** Answers a request for the view's own document, or for a file. */
   answer(request: PausedRequest): Promise<void>;
-  /** The last page that its server has found. */
+  /** Returns the URL of the last page that its server returned with status 200. */
   lastFound(): string | undefined;
   toApp(url: string): string;
-  /** Why the last document could not be loaded. */
+  /** Why the last document could not be loaded, such as "ERR_CONNECTION_REFUSED". */
   failure(): string;
 }
 
@@ -53,11 +53,11 @@ export function createViewRequests(
     }
   }
 
-  /** The browser heeds what the server says about frames, but the view is meant to be a window of its own. */
+  /** Passes a response on without the headers that forbid frames: the view should behave like a window of its own. */
   async function passResponse({ requestId, request, ...response }: PausedRequest): Promise<void> {
     const { responseStatusCode: responseCode, responseHeaders = [] } = response;
     const isRedirect = responseCode !== undefined && responseCode >= 300 && responseCode < 400;
-    if (isRedirect) return ask('Fetch.continueRequest', { requestId }); // it has no body, and shows nothing
+    if (isRedirect) return ask('Fetch.continueRequest', { requestId }); // a redirect has no body, and shows nothing
     if (responseCode === 200 && request.method === 'GET') lastFoundUrl = request.url;
     if (responseHeaders.some(isPicture)) return ask('Fetch.fulfillRequest', { requestId, ...PICTURE_PAGE });
     if (!responseHeaders.some(forbidsFrames)) return ask('Fetch.continueRequest', { requestId });
@@ -74,13 +74,13 @@ export function createViewRequests(
   }
 
   const isAdmitted = (browserUrl: string) => admitted.has(withoutFragment(browserUrl));
-  /** As "file:", an address that was refused would be admitted the next time. */
+  /** Leaves the URL of a refused file as it is. As a `file:` URL, it would be allowed the next time. */
   const toApp = (url: string) => (leadsToFile(url) && !isAdmitted(url) ? url : addresses.toApp(url));
 
   return {
     admit(url) {
       const browserUrl = addresses.toBrowser(url);
-      // Whoever names a file by the browser's address for it may be a page, a command or the agent.
+      // Only `file:` URLs give access to files: a page, a command or the agent may have made up a URL of `FILE_ORIGIN`.
       if (!leadsToFile(browserUrl) || url.startsWith('file:')) admitted.add(withoutFragment(browserUrl));
       return browserUrl;
     },
@@ -102,7 +102,7 @@ function withoutFragment(url: string): string {
   return url.split('#', 1).join();
 }
 
-/** Of a picture that is larger than a frame, the browser itself would show only the corner. */
+/** Scales a large image to fit the view. In a frame, the browser itself would show only the image's corner. */
 const PICTURE_PAGE: WebResponse = {
   responseCode: 200,
   responseHeaders: [{ name: 'Content-Type', value: 'text/html' }],
@@ -123,7 +123,7 @@ function forbidsFrames({ name, value }: WebHeader): boolean {
   );
 }
 
-/** Leaves out, too, what no longer holds for a body that the browser has unpacked. */
+/** Also removes headers that are wrong for a body that the browser has already decompressed. */
 function allowFrames(headers: readonly WebHeader[]): WebHeader[] {
   return headers
     .filter(

@@ -1,6 +1,6 @@
 /**
- * Keeps a page from addresses that would keep the browser, and so the window, busy for seconds; and from `data:`
- * addresses, which a window of its own would not show either. Its text travels to the page.
+ * Blocks navigation to very long URLs, which would make the whole window hang for seconds. Also blocks `data:` URLs, as
+ * browsers do outside of frames. Runs in the page, which receives only the source code of this function.
  */
 export function limitAddresses(): void {
   const MAX_LENGTH = 100_000;
@@ -15,7 +15,7 @@ export function limitAddresses(): void {
   });
 }
 
-// What it uses of the page; this module is compiled for the main process, which knows no pages.
+// The parts of the DOM that the function uses: this module is compiled for the main process, without DOM types.
 declare const window: {
   parent: unknown;
   top: unknown;

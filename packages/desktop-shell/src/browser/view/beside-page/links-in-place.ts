@@ -1,9 +1,9 @@
 /**
- * Has links and forms that ask for the whole window open in the view's own page, which is all that it has of one. Its
- * text travels to the page.
+ * Opens links and forms with the target `_top` or `_parent` in the view, as if the view were the whole window. Runs in
+ * the page, which receives only the source code of this function.
  */
 export function keepLinksInPlace(): void {
-  if (window.parent !== window.top) return; // a frame of the page, which may lead the page itself
+  if (window.parent !== window.top) return; // a frame inside the page may navigate the page
 
   function redirect(element: PageElement | null | undefined, attribute: string): void {
     const base = document.querySelector('base[target]')?.getAttribute('target');
@@ -29,7 +29,7 @@ export function keepLinksInPlace(): void {
   );
 }
 
-// What it uses of the page; this module is compiled for the main process, which knows no pages.
+// The parts of the DOM that the function uses: this module is compiled for the main process, without DOM types.
 interface PageElement {
   localName?: string;
   getAttribute(name: string): string | null;

@@ -6,7 +6,7 @@ import { attachPerson, openTestWindow } from '../../testing/test-window';
 
 const AWAY = 'https://example.com/';
 
-it('tells what a page does after a click of the person from what scripts make it do', async () => {
+it('distinguishes navigation after a click by the user from navigation by scripts', async () => {
   const server = createServer((_request, response) => {
     response.setHeader('Content-Type', 'text/html').end(`<a href="${AWAY}">away</a>`);
   }).listen(0, '127.0.0.1');

@@ -1,48 +1,48 @@
 import type { BrowserEvent } from '../../devtools-pipe';
 import type { PageTarget } from '../../page-target';
 
-/** Knows whether a view's page does something because the person has clicked in it. */
+/** Tells whether a view's page does something because the user has clicked in it. */
 export interface PersonClicks {
-  /** Follows the clicks in whatever the view's process shows from now on. */
+  /** Watches the clicks in all pages that the view's process shows from now on. */
   follow(page: PageTarget): void;
   onEvent(event: BrowserEvent): void;
-  /** Whether the last click can be the cause of what happens now; one before the given time can't. */
+  /** Whether the last click can be the cause of what happens now. Clicks before `since` do not count. */
   isCause(since?: number): boolean;
 }
 
-/** Time for a page to ask its server before it leads on. */
-const REACH_MS = 5_000;
+/** How long a click counts as a cause: the page may first ask its server before it navigates. */
+const CLICK_EFFECT_MS = 5_000;
 const CLICK_WORLD = 'shell-clicks';
-const TELLER = 'tellClick';
+const CLICK_BINDING = 'tellClick';
 
 export function createPersonClicks(): PersonClicks {
   let clickedAt = Number.NEGATIVE_INFINITY;
   return {
     follow(page) {
-      page.tell('Runtime.addBinding', { name: TELLER, executionContextName: CLICK_WORLD });
+      page.tell('Runtime.addBinding', { name: CLICK_BINDING, executionContextName: CLICK_WORLD });
       page.tell('Page.addScriptToEvaluateOnNewDocument', {
-        source: `(${tellClicks})(${TELLER})`,
+        source: `(${reportClicks})(${CLICK_BINDING})`,
         worldName: CLICK_WORLD,
       });
     },
     onEvent({ method, params }) {
-      if (method === 'Runtime.bindingCalled' && params.name === TELLER) clickedAt = performance.now();
+      if (method === 'Runtime.bindingCalled' && params.name === CLICK_BINDING) clickedAt = performance.now();
     },
-    isCause: (since = 0) => clickedAt > Math.max(since, performance.now() - REACH_MS),
+    isCause: (since = 0) => clickedAt > Math.max(since, performance.now() - CLICK_EFFECT_MS),
   };
 }
 
 /**
- * Clicks that a script makes, the page's own or the app's, do not count. A game can keep the browser from making clicks
- * of touches. Its text travels to the page.
+ * Reports clicks of the user, but not those that scripts simulate. Includes `pointerdown`, since a game can prevent
+ * touches from becoming clicks. Runs in the page, which receives only the source code of this function.
  */
-function tellClicks(tell: (text: string) => void): void {
+function reportClicks(tell: (text: string) => void): void {
   for (const type of ['pointerdown', 'click']) {
     window.addEventListener(type, ({ isTrusted }) => isTrusted && tell(''), true);
   }
 }
 
-// What it uses of the page; this module is compiled for the main process, which knows no pages.
+// The parts of the DOM that the function uses: this module is compiled for the main process, without DOM types.
 declare const window: {
   addEventListener(type: string, listener: (event: { isTrusted: boolean }) => void, isFirst: true): void;
 };

@@ -2,29 +2,29 @@ import type { BrowserEvent } from '../../devtools-pipe';
 import type { PageTarget } from '../../page-target';
 
 const PRINT_WORLD = 'shell-prints';
-const TELLER = 'tellPrint';
+const PRINT_BINDING = 'tellPrint';
 
-/** Has whatever the view's process shows tell of its print dialog, of which the browser says nothing. */
+/** Makes all pages of the view's process report their print dialogs, for which the browser sends no events. */
 export function followPrinting(page: PageTarget): void {
-  page.tell('Runtime.addBinding', { name: TELLER, executionContextName: PRINT_WORLD });
+  page.tell('Runtime.addBinding', { name: PRINT_BINDING, executionContextName: PRINT_WORLD });
   page.tell('Page.addScriptToEvaluateOnNewDocument', {
-    source: `(${tellPrinting})(${TELLER})`,
+    source: `(${reportPrinting})(${PRINT_BINDING})`,
     worldName: PRINT_WORLD,
   });
 }
 
 export function readPrinting({ method, params }: BrowserEvent): 'beforeprint' | 'afterprint' | undefined {
-  return method === 'Runtime.bindingCalled' && params.name === TELLER ? params.payload : undefined;
+  return method === 'Runtime.bindingCalled' && params.name === PRINT_BINDING ? params.payload : undefined;
 }
 
-/** Its text travels to the page. */
-function tellPrinting(tell: (text: string) => void): void {
+/** Runs in the page, which receives only the source code of this function. */
+function reportPrinting(tell: (text: string) => void): void {
   for (const type of ['beforeprint', 'afterprint']) {
     window.addEventListener(type, () => tell(type), true);
   }
 }
 
-// What it uses of the page; this module is compiled for the main process, which knows no pages.
+// The parts of the DOM that the function uses: this module is compiled for the main process, without DOM types.
 declare const window: {
   addEventListener(type: string, listener: () => void, isFirst: true): void;
 };
