@@ -27,7 +27,7 @@ it('settles a card once', async () => {
   expect(channels()).toEqual(['APPROVAL_REQUEST', 'APPROVAL_CLOSED']);
 });
 
-it('denies on a cancel, a newer request and a closed conversation, each with its reason', async () => {
+it('denies an approval that is cancelled or replaced, or whose conversation closes, and says why', async () => {
   const { brokers, channels } = createBrokers();
   const turn = new AbortController();
   const older = brokers.requestApprovalViaRenderer(approval('t'));

@@ -14,7 +14,7 @@ import type {
 import type { ApprovalDecision } from '@zolt/runner-core/engine-types';
 import { type CardEnd, createWaitingCards } from './waiting-cards';
 
-/** Shows approvals, questions and worksheets to the student and brings back what becomes of them. */
+/** Shows approvals, questions and worksheets as cards in the page, and returns how each card ended. */
 export interface CardBrokers {
   requestApprovalViaRenderer(
     payload: ApprovalRequestPayload,
@@ -25,9 +25,9 @@ export interface CardBrokers {
   decideApproval(request: ApprovalDecisionRequest): void;
   decideAskChoice(request: AskChoiceDecisionRequest): void;
   decideFillBlanks(request: FillBlanksDecisionRequest): void;
-  /** Ends everything of a conversation that waits: approvals are denied, the other cards dismissed. */
+  /** Closes all open cards of a conversation: approvals are denied, questions and worksheets are dismissed. */
   closeConversation(conversationId: string, denial: string, cardReason: string): void;
-  /** Whether anything of the conversation waits. */
+  /** Whether the conversation has an open card. */
   isAwaitingStudent(conversationId: string): boolean;
   livePendingCards(): { approvals: ApprovalRequestPayload[]; fillBlanks: FillBlanksRequest[] };
 }
@@ -57,7 +57,7 @@ export function createCardBrokers(sendToRenderer: SendToRenderer): CardBrokers {
 
   return {
     async requestApprovalViaRenderer(payload, signal) {
-      if (signal?.aborted) return CANCELLED.decision; // an older card of this call stays open
+      if (signal?.aborted) return CANCELLED.decision; // otherwise, `ask` would close an older card of this tool call
       return approvals.ask(payload, CANCELLED, REPLACED, signal);
     },
     askChoiceViaRenderer(request, signal) {

@@ -7,7 +7,7 @@ beforeEach(async () => {
 });
 afterEach(() => computer.close());
 
-it('carries a plan out and tells how its turn ended, while somebody is signed in', async () => {
+it('executes a plan and returns how its turn ended, but only while the student is signed in', async () => {
   const { window, ask, events } = await computer.start();
   window.finishLoading();
   computer.services.script('1. Draw a maze', 'The maze is there.');

@@ -1,22 +1,22 @@
-/** How a card ends without the student: what its caller gets, and why. */
+/** The decision and the reason to report when a card closes without the student. */
 export interface CardEnd<Decision> {
   decision: Decision;
   reason: string;
 }
 
-/** Requests that wait for the student, each settled exactly once. */
+/** Cards that wait for the student's decision. Each card closes only once. */
 export interface WaitingCards<Card, Decision> {
-  /** Shows a card and waits for its end. A newer card of the same conversation and id replaces the older. */
+  /** Shows a card and waits until it closes. An open card with the same conversation and id is closed first. */
   ask(
     card: Card,
     onAbort: CardEnd<Decision>,
     onReplaced: CardEnd<Decision>,
     signal?: AbortSignal,
   ): Promise<Decision>;
-  /** Passes on the student's decision; ignored when nothing waits for it any more. */
+  /** Closes a card with the student's decision. Does nothing if the card is closed already. */
   decide(conversationId: string, id: string, decision: Decision): void;
   closeConversation(conversationId: string, endOf: (card: Card) => CardEnd<Decision>): void;
-  /** The cards that wait, in the order in which they were shown. */
+  /** The open cards, oldest first. */
   waiting(): Card[];
 }
 

@@ -16,7 +16,10 @@ export interface ChatSendServices {
   stores: Pick<Stores, 'conversations'>;
 }
 
-/** Hands a message to the agent on screen, and answers when its turn has ended or the message waits. */
+/**
+ * Sends a message to the agent on screen and waits until the turn has ended. If the agent is busy, returns earlier: the
+ * message is queued, or the queue is full.
+ */
 export async function handleSendMessage(
   { state, hosts, transitions, stores }: ChatSendServices,
   request: SendMessageRequest,
@@ -29,12 +32,12 @@ export async function handleSendMessage(
     if (!isOnScreen) throw failureError('conversation_switched', 'chatLeft');
   };
 
-  // In the order of the student's moves: the conversation may just be getting a new host, and a step to another
-  // conversation right after the message must not take it along.
+  // Waits for pending host changes, because the conversation may be getting a new host. Later changes wait for the
+  // message, so that it stays in this conversation even if the student opens another one.
   const { decision, turn } = await transitions.enqueueHostTransition(async () => {
     assertStillOnScreen();
     const attachments = await takeAttachments(hosts.currentWorkspaceRoot, request.attachments);
-    assertStillOnScreen(); // signing out waits for nobody
+    assertStillOnScreen(); // signing out does not wait for queued tasks
     return submit(hosts.front as BuiltAgentHost, request, attachments);
   });
   if (!turn) return { conversationId, turnId: '', stopReason: 'queued', ...decision };
@@ -51,7 +54,7 @@ export async function handleSendMessage(
 }
 
 interface Submission {
-  /** Why no turn has started. */
+  /** Set if the message has not started a turn. */
   decision?: Pick<SendMessageResult, 'queued' | 'queueFull'>;
   turn?: Promise<TurnResult>;
 }

@@ -1,7 +1,6 @@
 import { mt } from '@zolt/agent-runtime/i18n/main-texts';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
 
-/** Asks the student whether a conversation may go for good. */
 export async function confirmDelete({ dialogs }: DesktopShell): Promise<boolean> {
   const { button } = await dialogs.showMessage({
     kind: 'warning',

@@ -28,19 +28,19 @@ import type { Learning } from '../learning/learning';
 import type { CloudList } from './cloud-list';
 import type { ConversationNews } from './conversation-news';
 
-/** Lists the student's conversations and moves between them; the one left goes on with its turn. */
+/** Lists the student's conversations and switches between them. A running turn continues after a switch. */
 export interface ConversationNavigation {
   /**
-   * The conversations of the open folder, the most recent first; empty when there is nobody to ask for. Throws when
-   * this computer has none and the cloud has not told yet.
+   * Returns the conversations of the open folder, last used first, or none if nobody is signed in. Throws if this
+   * computer has none and the cloud's list has not arrived yet.
    */
   listConversationsForUi(): Promise<ConversationRow[]>;
   conversationScopeInfo(): ConversationScopeInfo;
   switchConversationTo(clientId: string): Promise<HydratedHistoryPayload>;
   startNewConversation(): Promise<HydratedHistoryPayload>;
-  /** Asks first, then deletes here and in the cloud. */
+  /** Asks the student to confirm, then deletes the conversation on this computer and in the cloud. */
   deleteConversationById(clientId: string): Promise<DeleteConversationResult>;
-  /** What is on screen, once no change is under way; null when nobody is signed in. */
+  /** Returns the conversation on screen after all pending changes. Null if nobody is signed in. */
   getHydratedHistory(): Promise<HydratedHistoryPayload | null>;
 }
 
@@ -54,27 +54,26 @@ export interface ConversationNavigationOptions {
   stores: Stores;
   cloudList: CloudList;
   news: ConversationNews;
-  /** Whether the student really wants to delete a conversation. */
   confirmDelete(): Promise<boolean>;
 }
 
 export function createConversationNavigation(options: ConversationNavigationOptions): ConversationNavigation {
   const { state, hosts, learning, transitions, assembly, brokers, cloudList, news } = options;
   const { conversations, scopes, cloudNotes } = options.stores;
-  /** Ends when the student wishes to see something else, or has gone to another folder. */
-  let wish = new AbortController();
-  hosts.onFolderMoved(() => wish.abort());
+  /** Aborted when the student opens another conversation or folder. */
+  let navigation = new AbortController();
+  hosts.onFolderMoved(() => navigation.abort());
 
-  function beginWish(): AbortSignal {
-    wish.abort();
-    wish = new AbortController();
-    return wish.signal;
+  function beginNavigation(): AbortSignal {
+    navigation.abort();
+    navigation = new AbortController();
+    return navigation.signal;
   }
 
-  /** Runs a change of the conversations when it is its turn, unless the person who asked for it has left. */
-  function enqueue<T>(asked: Account, change: () => Promise<T>): Promise<T> {
+  /** Queues a change to the conversations. Throws if the student signs out before the change starts. */
+  function enqueue<T>(requestedBy: Account, change: () => Promise<T>): Promise<T> {
     return transitions.enqueueHostTransition(async (account) => {
-      if (account !== asked) throw failureError('not_signed_in', 'projectsLoading');
+      if (account !== requestedBy) throw failureError('not_signed_in', 'projectsLoading');
       return change();
     });
   }
@@ -92,7 +91,7 @@ export function createConversationNavigation(options: ConversationNavigationOpti
     return open(account, conversation);
   }
 
-  /** The student may close the app before the cloud has answered: the next start then finishes the deletion. */
+  /** Records the deletion first, so that the next start can finish it if the app closes before the cloud responds. */
   async function deleteInCloud(account: Account, row: ServerConversationSummary): Promise<void> {
     cloudNotes.noteDeleted(account.accountKey, row.clientId);
     try {
@@ -103,7 +102,10 @@ export function createConversationNavigation(options: ConversationNavigationOpti
     }
   }
 
-  /** Nobody finds an empty conversation again, since no list has it: its mission goes along to the next one. */
+  /**
+   * Opens another conversation. An empty previous conversation is in no list, so the student cannot return to it: its
+   * mission is released for the next conversation.
+   */
   async function leaveFor(move: () => Promise<HydratedHistoryPayload>): Promise<HydratedHistoryPayload> {
     const left = hosts.front?.host;
     const history = await move();
@@ -114,7 +116,7 @@ export function createConversationNavigation(options: ConversationNavigationOpti
     return history;
   }
 
-  /** A conversation that only the cloud has; null also when it was deleted meanwhile. */
+  /** Downloads a conversation that only the cloud has. Null if that fails or the conversation was deleted meanwhile. */
   async function fetchConversation(
     account: Account,
     clientId: string,
@@ -132,7 +134,7 @@ export function createConversationNavigation(options: ConversationNavigationOpti
     return open(account, conversation);
   }
 
-  /** The host is built first: until it stands, the student keeps what is on screen. */
+  /** Opens a conversation in a new host. The previous conversation stays on screen until that host is built. */
   async function open(account: Account, conversation: Conversation): Promise<HydratedHistoryPayload> {
     const built = await assembly.buildAgentHost(account, conversation, hosts.currentWorkspaceRoot);
     if (account.signal.aborted) throw failureError('conversation_switch_superseded', 'chatLeft');
@@ -140,26 +142,33 @@ export function createConversationNavigation(options: ConversationNavigationOpti
     return hydratedHistoryOf(built.host, brokers);
   }
 
-  /** Whoever has conversations here sees them soon. */
+  /** Refreshes the cloud's list, but waits only briefly if there are already conversations to show. */
   function refreshList(account: Account): Promise<void> {
     const isKnown = cloudList.listedFor(account) || conversations.hasConversationHistory(account.accountKey);
-    return isKnown ? cloudList.askBriefly(account) : cloudList.ask(account);
+    return isKnown ? cloudList.refreshBriefly(account) : cloudList.refresh(account);
   }
 
-  /** What the cloud has told of, and what it could not know; until it has told, all that this computer knows. */
+  /**
+   * Returns the cloud's list, plus local conversations that the list may lack. Without a list, returns all local ones.
+   */
   function summariesFor(account: Account): ServerConversationSummary[] {
     const { accountKey } = account;
     const listed = cloudList.listedFor(account);
-    if (!listed) return conversations.listLocalConversations(accountKey).map(summaryHere);
-    const unheard = conversations.listConversationsUnheard(accountKey, listed.askedAt).map(summaryHere);
+    if (!listed) return conversations.listLocalConversations(accountKey).map(localSummary);
+    const possiblyMissing = conversations
+      .listConversationsUnheard(accountKey, listed.askedAt)
+      .map(localSummary);
     const listedIds = new Set(listed.rows.map(({ clientId }) => clientId));
-    return [...listed.rows, ...unheard.filter(({ clientId }) => !listedIds.has(clientId))].sort((a, b) =>
-      b.lastSeenAt.localeCompare(a.lastSeenAt),
+    return [...listed.rows, ...possiblyMissing.filter(({ clientId }) => !listedIds.has(clientId))].sort(
+      (a, b) => b.lastSeenAt.localeCompare(a.lastSeenAt),
     );
   }
 
-  /** A conversation whose folder is gone is listed among those without one, or it would never be seen again. */
-  function isFolder(scope: string): boolean {
+  /**
+   * Whether a conversation's folder still exists. If not, the conversation is listed as one without a folder, so that
+   * the student can still open it.
+   */
+  function isExistingFolder(scope: string): boolean {
     return scope !== FREE_SCOPE && (scope === hosts.currentWorkspaceRoot || existsSync(scope));
   }
 
@@ -170,7 +179,7 @@ export function createConversationNavigation(options: ConversationNavigationOpti
       clientId,
       title,
       lastSeenAt,
-      ...(scope !== undefined && isFolder(scope) && { scope }),
+      ...(scope !== undefined && isExistingFolder(scope) && { scope }),
       ...(hosts.isConversationRunning(clientId) && { running: true }),
       ...(brokers.isAwaitingStudent(clientId) && { awaiting: true }),
     };
@@ -198,8 +207,8 @@ export function createConversationNavigation(options: ConversationNavigationOpti
     },
     async switchConversationTo(clientId) {
       const account = state.captureReadySession();
-      const signal = beginWish();
-      // The cloud may be slow, and other changes must not wait for it: so it is asked before the queue is taken.
+      const signal = beginNavigation();
+      // Contact the cloud before joining the queue: the cloud may be slow, and other changes must not wait for it.
       const isHere = conversations.hasConversation(account.accountKey, clientId);
       const inCloud = isHere ? null : await fetchConversation(account, clientId, signal);
       if (isHere) await news.fetch(account, clientId);
@@ -208,21 +217,22 @@ export function createConversationNavigation(options: ConversationNavigationOpti
     },
     async startNewConversation() {
       const account = state.captureReadySession();
-      beginWish();
+      beginNavigation();
       return enqueue(account, () => leaveFor(() => openNew(account)));
     },
     async deleteConversationById(clientId) {
       const account = state.captureReadySession();
-      if (!cloudList.listedFor(account)) await cloudList.ask(account);
-      if (!cloudList.listedFor(account)) throw failureError('conversation_delete_failed', 'unreachable'); // the cloud would bring it back
+      if (!cloudList.listedFor(account)) await cloudList.refresh(account);
+      // Only the list has the id for deleting the cloud's copy, which other computers would still show.
+      if (!cloudList.listedFor(account)) throw failureError('conversation_delete_failed', 'unreachable');
       const row = cloudList.rowOf(account, clientId);
       if (!(await options.confirmDelete())) return { status: 'cancelled' };
       if (account.signal.aborted) throw failureError('not_signed_in', 'projectsLoading');
-      if (hosts.isInFront(clientId)) beginWish(); // a new conversation takes its place
+      if (hosts.isInFront(clientId)) beginNavigation(); // cancels a pending switch: a new conversation opens instead
       if (row) await deleteInCloud(account, row);
       return enqueue(account, async () => {
         const wasOnScreen = hosts.isInFront(clientId);
-        await hosts.stopConversation(clientId); // it saves to the last, so only now can its record go
+        await hosts.stopConversation(clientId); // a running host would save the conversation again
         cloudList.forget(account, clientId);
         conversations.deleteConversation(account.accountKey, clientId);
         scopes.forgetConversation(clientId);
@@ -239,8 +249,8 @@ export function createConversationNavigation(options: ConversationNavigationOpti
   };
 }
 
-/** Nobody knows its id in the cloud. */
-function summaryHere(conversation: StoredConversation): ServerConversationSummary {
+/** `serverId` is empty, because only the cloud's list contains it. */
+function localSummary(conversation: StoredConversation): ServerConversationSummary {
   return {
     serverId: '',
     clientId: conversation.id,

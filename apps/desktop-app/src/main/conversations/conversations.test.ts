@@ -33,14 +33,13 @@ const switchTo = (clientId: string) => app.ask('SWITCH_CONVERSATION', { clientId
 const remove = (clientId: string) => app.ask('DELETE_CONVERSATION', { clientId });
 const textsOf = ({ messages }: HydratedHistoryPayload) => messages.map((message) => message.text);
 
-/** Goes on with a conversation on the student's other computer. */
-async function sayAtHome(clientId: string, text: string): Promise<void> {
-  const home = await createTestComputer(computer.services);
-  const appAtHome = await home.start();
-  await appAtHome.ask('LIST_CONVERSATIONS');
-  await appAtHome.ask('SWITCH_CONVERSATION', { clientId });
-  await appAtHome.ask('SEND_MESSAGE', { text });
-  await home.close();
+async function sendFromOtherComputer(clientId: string, text: string): Promise<void> {
+  const other = await createTestComputer(computer.services);
+  const otherApp = await other.start();
+  await otherApp.ask('LIST_CONVERSATIONS');
+  await otherApp.ask('SWITCH_CONVERSATION', { clientId });
+  await otherApp.ask('SEND_MESSAGE', { text });
+  await other.close();
 }
 
 const inCloud = () =>
@@ -49,7 +48,7 @@ const inCloud = () =>
 const write = (file_path: string) => ({ title: 'Write', summary: '', file_path, content: 'hi' });
 const run = { title: 'Wait', summary: '', purpose: 'other', command: 'touch running; sleep 60' };
 
-it('lets a conversation work on while another is on screen, and brings its card back', async () => {
+it('continues a turn while another conversation is on screen, and restores its open card', async () => {
   const { conversationId: first } = await history();
   computer.services.script([callTool('workspace_write', write('a.txt'), 't1')], 'Hello!', 'Done.');
   const sending = app.ask('SEND_MESSAGE', { text: 'write' });
@@ -73,7 +72,7 @@ it('lets a conversation work on while another is on screen, and brings its card 
   expect((await history()).conversationId).toBe(first);
 });
 
-it('keeps a message in its conversation when the student moves on at the same moment', async () => {
+it('keeps a message in its conversation when the student opens another one at the same moment', async () => {
   const { conversationId: first } = await history();
   const sending = app.ask('SEND_MESSAGE', { text: 'hello' }).catch((error) => error.message);
   await openNew();
@@ -81,8 +80,8 @@ it('keeps a message in its conversation when the student moves on at the same mo
   expect(textsOf(await switchTo(first))[0]).toBe('hello');
 });
 
-it.each(['on screen', 'in the back'])(
-  'deletes a conversation %s with the command that it runs',
+it.each(['on screen', 'in the background'])(
+  'deletes a conversation %s and stops its running command',
   async (place) => {
     const { conversationId } = await history();
     computer.services.script([callTool('terminal_run', run, 't1')], 'Never said.');
@@ -92,7 +91,7 @@ it.each(['on screen', 'in the back'])(
     await vi.waitFor(() => access(join(computer.folder, 'running')));
     await app.ask('SEND_MESSAGE', { text: 'and then?' });
     await rows();
-    if (place === 'in the back') await openNew();
+    if (place === 'in the background') await openNew();
 
     const deleted = await remove(conversationId);
     expect(await sending).toBe('conversation_switched');
@@ -106,7 +105,7 @@ it.each(['on screen', 'in the back'])(
   },
 );
 
-it('deletes in the cloud also what a turn has said there meanwhile', async () => {
+it('deletes what a running turn has sent to the cloud during the deletion', async () => {
   const { services } = computer;
   await app.ask('SEND_MESSAGE', { text: 'hello' });
   const [{ clientId } = { clientId: '' }] = await rows();
@@ -129,7 +128,7 @@ it('deletes in the cloud also what a turn has said there meanwhile', async () =>
   await vi.waitFor(async () => expect(await inCloud()).toEqual([]));
 });
 
-it('brings no conversation back that was being deleted when the app was closed', async () => {
+it('finishes a deletion after a restart if the app was closed in the middle of it', async () => {
   await app.ask('SEND_MESSAGE', { text: 'hello' });
   const { conversationId } = await history();
   await rows();
@@ -140,7 +139,7 @@ it('brings no conversation back that was being deleted when the app was closed',
       return new Promise(() => {});
     });
   });
-  remove(conversationId).catch(() => {}); // nobody hears of it any more
+  remove(conversationId).catch(() => {}); // the app restarts before the cloud answers
   await asked;
 
   computer.services.disturb(() => undefined);
@@ -149,7 +148,7 @@ it('brings no conversation back that was being deleted when the app was closed',
   await vi.waitFor(async () => expect(await inCloud()).toEqual([]));
 });
 
-it('deletes a conversation that the cloud could not tell of, as soon as it can', async () => {
+it('deletes a conversation from the cloud later if the last known list does not contain it', async () => {
   const { services } = computer;
   services.disturb(({ method, path }) =>
     method === 'GET' && /conversations/.test(path) ? 'lost' : undefined,
@@ -166,8 +165,8 @@ it('deletes a conversation that the cloud could not tell of, as soon as it can',
   await vi.waitFor(async () => expect(await inCloud()).toEqual([]));
 });
 
-it('lists a deleted conversation no more when an older answer of the cloud comes last', async () => {
-  app = await start({ ZOLT_WORKSPACE_ROOT: '' }); // the free folder lists whatever has no other
+it('hides a deleted conversation even if an outdated list from the cloud arrives last', async () => {
+  app = await start({ ZOLT_WORKSPACE_ROOT: '' }); // the default folder also lists conversations without a folder
   await app.ask('SEND_MESSAGE', { text: 'hello' });
   const [{ clientId } = { clientId: '' }] = await rows();
   let letThrough = () => {};
@@ -182,7 +181,7 @@ it('lists a deleted conversation no more when an older answer of the cloud comes
   expect(await rows()).toEqual([]);
 });
 
-it('goes on showing the conversations while the cloud is out of reach', async () => {
+it('still lists the conversations while the cloud is unreachable', async () => {
   await app.ask('SEND_MESSAGE', { text: 'hello' });
   const listed = await rows();
   expect(listed).toHaveLength(1);
@@ -196,7 +195,7 @@ it('goes on showing the conversations while the cloud is out of reach', async ()
   expect(await rows()).toHaveLength(1);
 });
 
-it('shows a known student their window and conversations although the services take their time', async () => {
+it('starts and lists local conversations even if the services are slow', async () => {
   await app.ask('SEND_MESSAGE', { text: 'hello' });
   const [listed] = await rows();
   let answer = () => {};
@@ -211,7 +210,7 @@ it('shows a known student their window and conversations although the services t
   expect(await fromCloud).toEqual([listed]);
 });
 
-it('lists a new conversation after its first answer although the cloud’s list takes its time', async () => {
+it('lists a new conversation after its first answer even if the cloud’s list is slow', async () => {
   await rows();
   let answer = () => {};
   const until = new Promise<void>((resolve) => (answer = resolve));
@@ -221,7 +220,7 @@ it('lists a new conversation after its first answer although the cloud’s list 
   answer();
 });
 
-it('lists a conversation that began while the cloud was away, beside those that the cloud knows', async () => {
+it('lists a conversation that started while the cloud was unreachable beside those in the cloud', async () => {
   await app.ask('SEND_MESSAGE', { text: 'hello' });
   await openNew();
   computer.services.disturb(() => 'lost');
@@ -237,7 +236,7 @@ it('lists a conversation that began while the cloud was away, beside those that 
   expect(await rows()).toHaveLength(1);
 });
 
-it('keeps a conversation when the student thinks better of it, and when the cloud cannot delete it', async () => {
+it('keeps a conversation if the student cancels the deletion or the cloud cannot delete it', async () => {
   await app.ask('SEND_MESSAGE', { text: 'hello' });
   const [row] = await rows();
   const { conversationId } = await history();
@@ -254,7 +253,7 @@ it('keeps a conversation when the student thinks better of it, and when the clou
   expect(textsOf(await history())[0]).toBe('hello');
 });
 
-it('goes on with the newest conversation on another computer, and finds the others in the list', async () => {
+it('opens the newest conversation on another computer, and lists the others there', async () => {
   await app.ask('SEND_MESSAGE', { text: 'first' });
   const { conversationId: first } = await history();
   await openNew();
@@ -268,7 +267,7 @@ it('goes on with the newest conversation on another computer, and finds the othe
   await other.close();
 });
 
-it('gives a message back that was still waiting when the app ended, with its files', async () => {
+it('returns a queued message with its files after a restart', async () => {
   computer.services.script([{ type: 'silence' }]);
   void app.ask('SEND_MESSAGE', { text: 'first' }).catch(() => undefined);
   await vi.waitFor(() => expect(computer.services.modelRequests()).toHaveLength(1));
@@ -286,7 +285,7 @@ it('gives a message back that was still waiting when the app ended, with its fil
 });
 
 it.each(['stored', 'left open', 'on screen', 'on screen at the last start'])(
-  'goes on here, in a conversation that was %s, from what was said on another computer',
+  'adds messages from another computer to a conversation that was %s',
   async (place) => {
     await app.ask('SEND_MESSAGE', { text: 'first' });
     const { conversationId } = await history();
@@ -294,7 +293,7 @@ it.each(['stored', 'left open', 'on screen', 'on screen at the last start'])(
     if (!isOnScreen) await openNew();
     if (place === 'stored') app = await start();
 
-    await sayAtHome(conversationId, 'second');
+    await sendFromOtherComputer(conversationId, 'second');
     if (place === 'on screen at the last start') app = await start();
     else if (isOnScreen) expect([await follow(), await follow()]).toEqual([true, false]);
     else await rows();
@@ -309,7 +308,7 @@ it.each(['stored', 'left open', 'on screen', 'on screen at the last start'])(
   },
 );
 
-it('says that an answer broke off also when the cloud has the rest of it, until somebody goes on', async () => {
+it('reports an interrupted answer, even if the cloud has all of it, until the conversation continues', async () => {
   const { services } = computer;
   const { conversationId } = await history();
   await rows();
@@ -324,16 +323,16 @@ it('says that an answer broke off also when the cloud has the rest of it, until 
   expect(textsOf(shown)).toEqual(['Tell me of the moon', 'It shines.']);
   expect(terminalEvent).toMatchObject({ type: 'turn_failed', failure: { code: 'unreachable' } });
 
-  await sayAtHome(conversationId, 'And the sun?');
+  await sendFromOtherComputer(conversationId, 'And the sun?');
   expect(await follow()).toBe(true);
   expect((await history()).terminalEvent).toBeUndefined();
 });
 
-it('learns after a turn what was said on another computer and came in the middle of it', async () => {
+it('adds messages from another computer after the turn during which they arrived', async () => {
   const { services } = computer;
   await app.ask('SEND_MESSAGE', { text: 'first' });
   const { conversationId } = await history();
-  await sayAtHome(conversationId, 'second');
+  await sendFromOtherComputer(conversationId, 'second');
   let bringNews = () => {};
   const news = new Promise<void>((resolve) => (bringNews = resolve));
   let goOn = () => {};
@@ -354,21 +353,21 @@ it('learns after a turn what was said on another computer and came in the middle
   expect(textsOf(await history())).toContain('second');
 });
 
-it('leaves the student where they went while a conversation was still looked for in the cloud', async () => {
+it('cancels a switch that waits for the cloud when the student opens another conversation', async () => {
   await app.ask('SEND_MESSAGE', { text: 'first' });
   const { conversationId } = await history();
   await openNew();
-  await sayAtHome(conversationId, 'second');
+  await sendFromOtherComputer(conversationId, 'second');
   await rows();
   computer.services.disturb(({ path }) => (path.endsWith('/messages') ? new Promise(() => {}) : undefined));
   const overtaken = switchTo(conversationId).catch((error) => error.message);
   const { conversationId: newest } = await openNew();
   expect(await overtaken).toBe('conversation_switch_superseded');
   expect((await history()).conversationId).toBe(newest);
-  expect(textsOf(await switchTo(conversationId))).toHaveLength(2); // a second is all that anybody waits
+  expect(textsOf(await switchTo(conversationId))).toHaveLength(2); // opens after one second, without the new messages
 });
 
-it('keeps nobody waiting behind a conversation that only the cloud has', async () => {
+it('opens a new conversation while another one is still loading from the cloud', async () => {
   await app.ask('SEND_MESSAGE', { text: 'first' });
   const { conversationId: first } = await history();
   await openNew();
@@ -385,7 +384,7 @@ it('keeps nobody waiting behind a conversation that only the cloud has', async (
   await other.close();
 });
 
-it('ends a turn that is stopped while its files are still being saved, and keeps the message', async () => {
+it('cancels a turn while its attachments are still being saved, and keeps the message', async () => {
   const attachments = [{ kind: 'file', mediaType: 'text/csv', data: 'AAAA', fileName: 'data.csv' }];
   const { conversationId } = await history();
   const sending = app.ask('SEND_MESSAGE', { text: 'count', attachments });

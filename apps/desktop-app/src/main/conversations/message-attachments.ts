@@ -8,15 +8,15 @@ import {
 
 /** The attachments of one message as the model gets them. */
 export interface TakenAttachments {
-  /** Seen by the model as they are. */
+  /** Sent to the model as images. */
   images: ImageBlock[];
-  /** Known to the model by their path. */
+  /** Paths of the other files, whose current text is added to each model request. */
   fileAttachments: AttachmentBlock[];
-  /** Tells the model where everything lies; the student never sees it. */
+  /** Tells the model where the attachments were saved. The student never sees this note. */
   note: string | undefined;
 }
 
-/** Checks what came with a message and saves it into the project; throws when the message may not go out. */
+/** Validates a message's attachments and saves them in the project. Throws if the message must not be sent. */
 export async function takeAttachments(workspaceRoot: string, value: unknown): Promise<TakenAttachments> {
   const attachments = validateMessageAttachments(value);
   const [savedImages, savedFiles] = await Promise.all([

@@ -21,11 +21,10 @@ import { writeHostPrompt } from './host-prompt';
 import type { HostToolsFactory } from './host-tools';
 import { LANGUAGE_NOTES } from './locale-drift';
 
-/** Makes the agent hosts of the app. */
 export interface HostAssembly {
   /**
-   * Builds a host that does nothing until it is committed. Without a folder it works in the person's default
-   * one, without a conversation it goes on with the folder's own.
+   * Builds a host, which `commitBuiltAgentHost` then brings on screen. Without `workspaceRoot`, the host works in the
+   * account's default folder. Without `conversation`, it continues the folder's last one, or starts a new one.
    */
   buildAgentHost(
     account: Account,
@@ -54,14 +53,14 @@ export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
   const { hosts, learning, config, brokers, sync, sendToRenderer, userDataDir } = options;
   const { conversations, permissions, scopes } = options.stores;
 
-  /** The conversation that goes on in a folder: the one open there last, or a new one. */
+  /** Returns the conversation that was last open in a folder, or a new one. */
   function conversationOf(account: Account, workspaceRoot: string): Conversation {
     const active = conversations.getActiveConversation(account.accountKey, workspaceRoot);
     if (active && resumesHere(scopes.getScope(active.id), workspaceRoot)) return active;
     if (active) {
       console.log(`[ZOLT] not resuming ${active.id} in ${workspaceRoot} — it was born in another folder`);
     }
-    if (account.signal.aborted) return createEmptyConversation(); // nobody will see it
+    if (account.signal.aborted) return createEmptyConversation(); // not stored: the student has signed out
     const created = conversations.createConversation(account.accountKey, workspaceRoot);
     scopes.stampScopeIfAbsent(created.id, workspaceRoot);
     return created;
@@ -78,7 +77,8 @@ export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
       const project = sync.getActiveProject();
       const projectId = project?.folderPath === workspaceRoot ? project.projectId : null;
 
-      // Until it stands, every command asks. Reading its program would hold up a page that is just loading.
+      // Starts the sandbox only after the page has loaded, so that the page is not slowed down. Until the sandbox is
+      // active, every command needs approval.
       void options.pageLoaded.then(() => startShellSandbox({ workspaceRoot, userDataDir }));
       const provider = createZoltCloudClient({
         baseUrl: config.cloudUrl,
@@ -118,7 +118,8 @@ export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
         autoApproval: (call) => evaluatePermission({ ...permissions.getPermissions(workspaceRoot), ...call }),
         requestApprovalFromRenderer: brokers.requestApprovalViaRenderer,
         onConversationChanged(changed) {
-          // Only what is on screen may become the conversation that the folder opens with.
+          // A folder opens with the last conversation that was saved for it, so name the folder only for the
+          // conversation on screen.
           conversations.saveConversation(
             accountKey,
             hosts.isInFront(changed.id) ? workspaceRoot : '',
@@ -138,7 +139,7 @@ export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
   };
 }
 
-/** The platform keeps the project as it was before and after each turn of the agent. */
+/** Lets the platform save a version of the project before and after each turn. */
 function keepVersions(sync: SyncHost, event: HostLifecycleEvent, projectId: string): void {
   if (event.type === 'turn_started') sync.onAiTurnStarted(event.turnId, projectId);
   if (event.type === 'turn_completed' || event.type === 'turn_failed') {

@@ -8,7 +8,7 @@ import type { HydratedHistoryPayload, HydratedWaitingMessage } from '@zolt/agent
 import type { CardBrokers } from '../cards/card-brokers';
 import { streamEvent } from './host-notices';
 
-/** A host's conversation as the page redraws it, with everything that belongs to this very moment. */
+/** Returns a host's conversation for the page to render, including open cards and the queued message. */
 export function hydratedHistoryOf(host: AgentHost, brokers: CardBrokers): HydratedHistoryPayload {
   const history = buildHydratedHistoryPayload(
     host.snapshotConversation(),
@@ -22,7 +22,7 @@ export function hydratedHistoryOf(host: AgentHost, brokers: CardBrokers): Hydrat
   const unsentMessage = host.getUnsentMessage();
   return {
     ...history,
-    // Not sent as events of their own: those would come too late for a page that is still loading.
+    // Included here, because a page that is still loading would get separate events too late.
     laterEvents: host
       .getEventsSinceSnapshot()
       .map(({ event, sequence }) => streamEvent(host, event, sequence)),

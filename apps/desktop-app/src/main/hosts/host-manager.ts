@@ -3,74 +3,76 @@ import type { AgentHost } from '@zolt/agent-runtime/host/agent-host';
 import type { Account } from '../accounts/session-state';
 import type { CardBrokers } from '../cards/card-brokers';
 
-/** An agent host with what it was built for: none of it changes in the host's life. */
+/** An agent host, with the facts that were fixed when it was built. */
 export interface BuiltAgentHost {
   host: AgentHost;
   account: Account;
   workspaceRoot: string;
-  /** The platform's project in the folder, as far as it was the active one. */
+  /** The platform's id of the folder's project. Null if that project was not active when the host was built. */
   projectId: string | null;
   promptFacts: PromptFacts;
 }
 
-/** What the system prompt of a host was written for. */
+/** The facts on which a host's system prompt is based. */
 export interface PromptFacts {
   locale: 'ko' | 'en';
   toolNames: readonly string[];
-  /** The project was still empty. */
+  /** Whether the project was still empty. */
   fresh: boolean;
   projectMemory: boolean;
 }
 
-/** What the cards of a host that ends are told. */
+/** Reasons to report when a host stops: `denial` for open approvals, `cardReason` for other open cards. */
 export interface HostEnding {
   denial: string;
   cardReason: string;
 }
 
-/** The app goes from one folder to another. An empty one stands for none: nobody is signed in there. */
+/** A change of the open folder. An empty path means that nobody is signed in. */
 export interface FolderMove {
   left: string;
   entered: string;
 }
 
 /**
- * Owns the agent hosts, one for each live conversation: the one in front is on screen, parked ones go on with
- * their turns out of sight.
+ * Owns the agent hosts, one for each open conversation. The front host is on screen, and parked hosts continue their
+ * turns in the background.
  */
 export interface HostManager {
   readonly front: BuiltAgentHost | undefined;
-  /** The folder on screen. It stays while one host follows another, and is empty when nobody is signed in. */
+  /** The open folder. Stays the same while the front host is replaced, and is empty if nobody is signed in. */
   readonly currentWorkspaceRoot: string;
   onFolderMoved(listener: (move: FolderMove) => void): void;
-  /** Told of every conversation that comes on screen, before anybody reads it there. */
+  /** Calls the listener for every conversation that comes on screen, before the page reads it. */
   onOpened(listener: (host: AgentHost) => void): void;
-  /** The conversation on screen, likewise. */
+  /** The conversation on screen. Stays the same while its host is replaced. */
   readonly currentConversationId: string | undefined;
-  /** Puts a new host in front and parks the one before. Of the parked ones without work, only the newest stay. */
+  /** Brings a new host to the front and parks the previous one. If too many parked hosts are idle, stops the oldest. */
   commitBuiltAgentHost(built: BuiltAgentHost): void;
-  /** Brings the parked host of a conversation back to the front, if there is one that can go on. */
+  /**
+   * Brings a conversation's parked host back to the front and returns it. Stops an idle host instead if it is outdated.
+   */
   adoptParkedAgentHost(conversationId: string): BuiltAgentHost | undefined;
-  /** What parked hosts were told at their start has changed. They can only finish their work. */
-  outdateParkedAgentHosts(): void;
+  /** Call this when the agents' skills or tools have changed. Outdated hosts only finish their current work. */
+  markParkedAgentHostsOutdated(): void;
   isOutdated(built: BuiltAgentHost): boolean;
-  /** Ends the front host, so that another can take over its conversation or folder. */
+  /** Stops the front host, so that a new one can take over its conversation or folder. */
   retireAgentHost(): Promise<BuiltAgentHost | undefined>;
-  /** Takes a retired host back, unless another one is in front by now. */
+  /** Brings a retired host back to the front, unless another host is there by now. */
   restoreRetiredAgentHost(retired: BuiltAgentHost | undefined): void;
   stopParkedAgentHosts(): Promise<void>;
-  /** Ends the host of a conversation that is deleted, wherever it is. */
+  /** Stops the host of a deleted conversation, whether it is in front or parked. */
   stopConversation(conversationId: string): Promise<void>;
-  /** Ends all hosts, also those that are already ending, and leaves the folder. */
+  /** Stops all hosts and leaves the folder. Also waits for hosts that are already stopping. */
   stopEveryAgentHost(ending: HostEnding): Promise<void>;
-  /** Whether a conversation has begun that a move to another folder would break off. */
+  /** Whether any open conversation has messages, and would be interrupted by a move to another folder. */
   readonly isInUse: boolean;
   isInFront(conversationId: string): boolean;
   isConversationRunning(conversationId: string): boolean;
 }
 
-/** Going back to a conversation is quick while its host is still there, but each holds the whole conversation. */
-const MAX_RESTING_HOSTS = 10;
+/** Limit for idle parked hosts. A parked host reopens its conversation quickly, but keeps it in memory. */
+const MAX_IDLE_HOSTS = 10;
 
 const REPLACED: HostEnding = {
   denial: 'Conversation changed before approval was decided.',
@@ -104,14 +106,14 @@ export function createHostManager(
   function bringToFront(built: BuiltAgentHost): void {
     if (front) parked.set(front.host.getConversationId(), front);
     front = built;
-    const resting = [...parked].filter(([, { host }]) => !host.isBusy());
-    for (const [id, oldest] of resting.slice(0, -MAX_RESTING_HOSTS)) {
+    const idle = [...parked].filter(([, { host }]) => !host.isBusy());
+    for (const [id, oldest] of idle.slice(0, -MAX_IDLE_HOSTS)) {
       parked.delete(id);
       void end(oldest, CLOSED);
     }
     currentConversationId = built.host.getConversationId();
     for (const listener of openedListeners) listener(built.host);
-    // The next start opens what was on screen last.
+    // Makes the next start open this conversation.
     conversations.saveConversation(
       built.account.accountKey,
       built.workspaceRoot,
@@ -120,7 +122,7 @@ export function createHostManager(
     enterFolder(built.workspaceRoot);
   }
 
-  /** Every host that ends does so here. It saves what its turn leaves by itself. */
+  /** Stops a host and closes its cards. The host itself saves what its turn has produced. */
   function end({ host }: BuiltAgentHost, ending: HostEnding): Promise<void> {
     brokers.closeConversation(host.getConversationId(), ending.denial, ending.cardReason);
     const ended = host.cancelTurnAndWait().finally(() => endings.delete(ended));
@@ -157,7 +159,7 @@ export function createHostManager(
       if (built) bringToFront(built);
       return built;
     },
-    outdateParkedAgentHosts() {
+    markParkedAgentHostsOutdated() {
       for (const built of parked.values()) outdated.add(built);
     },
     isOutdated: (built) => outdated.has(built),
@@ -177,7 +179,7 @@ export function createHostManager(
       const built = hostOf(conversationId);
       if (built === front) front = undefined;
       parked.delete(conversationId);
-      built?.host.withdrawQueuedTurn(); // whoever deletes the conversation need not hear of it
+      built?.host.withdrawQueuedTurn(); // prevents a notice that the queued message was dropped
       if (built) await end(built, CLOSED);
     },
     async stopEveryAgentHost(ending) {

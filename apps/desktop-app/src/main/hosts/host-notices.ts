@@ -18,7 +18,7 @@ type HostNotices = Pick<
   | 'onQueuedTurnFailed'
 >;
 
-/** Tells the page what happens in a host. */
+/** Returns callbacks that report a host's events to the page. */
 export function hostNotices(hosts: HostManager, sendToRenderer: MainWindow['sendToRenderer']): HostNotices {
   const sendQueueEvent = ({ id }: QueuedTurn, fate: Omit<QueueEventPayload, 'conversationId' | 'id'>) => {
     const conversationId = hosts.front?.host.getConversationId() ?? '';

@@ -8,13 +8,13 @@ import type { PromptFacts } from './host-manager';
 export interface HostPromptRequest {
   workspaceRoot: string;
   toolNames: string[];
-  /** The web platform, which remembers the project for the signed-in person. */
+  /** URL of the web platform, which stores the memory of the student's projects. */
   webUrl: string;
   token: string;
   skipsProjectMemory: boolean;
 }
 
-/** Gathers what an agent should know of its project, and writes it down for the host's whole life. */
+/** Writes the system prompt, which stays the same for the host's whole life. */
 export async function writeHostPrompt({
   workspaceRoot,
   toolNames,

@@ -19,7 +19,7 @@ const person: Person = {
   accountKey: 'acct:a',
 };
 
-/** What happens while a host is built. */
+/** Called when the build of a host starts. */
 let whileBuilding: () => void;
 let app: Awaited<ReturnType<typeof createApp>>;
 beforeEach(async () => {
@@ -63,16 +63,19 @@ async function createApp() {
 test.each([
   { requested: '/game', requestedProjectId: 'p1', changesNothing: true },
   { requested: '/game', requestedProjectId: 'p2', changesNothing: false },
-  { requested: '/game', changesNothing: false }, // an import of the open folder
+  { requested: '/game', changesNothing: false }, // importing the open folder passes no project id
   { requested: '/other', requestedProjectId: 'p1', changesNothing: false },
   { requested: null, requestedProjectId: 'p1', changesNothing: false },
-])('a swap to $requested of project $requestedProjectId changes nothing: $changesNothing', (scene) => {
-  const { changesNothing, ...request } = scene;
-  const current = { currentRoot: '/game', currentProjectId: 'p1' };
-  expect(swapChangesNothing({ ...request, ...current })).toBe(changesNothing);
-});
+])(
+  'a swap to folder $requested and project $requestedProjectId changes nothing: $changesNothing',
+  (scene) => {
+    const { changesNothing, ...request } = scene;
+    const current = { currentRoot: '/game', currentProjectId: 'p1' };
+    expect(swapChangesNothing({ ...request, ...current })).toBe(changesNothing);
+  },
+);
 
-it('moves to another folder, and ends what ran in the old one', async () => {
+it('moves to another folder, and cancels the turn in the old one', async () => {
   const turn = app.front.runUserTurn('work');
   const moves: FolderMove[] = [];
   app.hosts.onFolderMoved((move) => moves.push(move));
@@ -83,7 +86,7 @@ it('moves to another folder, and ends what ran in the old one', async () => {
   expect([app.hosts.currentWorkspaceRoot, app.hosts.front?.host === app.front]).toEqual(['/other', false]);
 });
 
-it('keeps the old host when the new one cannot be built, ready for messages as before', async () => {
+it('keeps the old host ready for messages when the new one cannot be built', async () => {
   whileBuilding = () => {
     throw new Error('disk full');
   };
@@ -100,7 +103,7 @@ it('keeps the old host when the new one cannot be built, ready for messages as b
 it.each([
   ['a host that knows the new skills', true],
   ['the old host when no new one can be built', false],
-])('goes on with the same conversation and its waiting message in %s', async (_case, isBuilt) => {
+])('continues the conversation and its queued message in %s', async (_case, isBuilt) => {
   const turn = app.front.runUserTurn('work');
   app.front.submitUserMessage({ id: 'q_1', text: 'next', options: {} });
   if (!isBuilt) {
@@ -118,7 +121,7 @@ it.each([
   host?.cancelTurn();
 });
 
-it('gives changed skills to the other conversations too: to idle ones when they are opened, then to busy ones', async () => {
+it('gives changed skills to parked conversations: to idle ones when they open, to busy ones after their turn', async () => {
   const build = () => app.buildAgentHost(app.account, undefined, '/game');
   const [idle, working] = [app.front, await build()];
   const busy = working.host;
@@ -135,7 +138,7 @@ it('gives changed skills to the other conversations too: to idle ones when they 
   expect(app.hosts.currentConversationId).toBe(busy.getConversationId());
 });
 
-it('lets the waiting message be taken back while the new host is built', async () => {
+it('lets the student take back the queued message while a new host is built', async () => {
   const turn = app.front.runUserTurn('work');
   app.front.submitUserMessage({ id: 'q_1', text: 'next', options: {} });
   let withdrawn: string | undefined;
@@ -151,7 +154,7 @@ it('lets the waiting message be taken back while the new host is built', async (
   ]);
 });
 
-it('hands a message that comes in the middle of that to the new host', async () => {
+it('sends a message that arrives while a new host is built to that host', async () => {
   let sending: Promise<SendMessageResult> | undefined;
   const stores = { conversations: { isUnsaved: true } as LocalConversations };
   whileBuilding = () => {
@@ -163,7 +166,7 @@ it('hands a message that comes in the middle of that to the new host', async () 
   expect(await sending).toMatchObject({ stopReason: 'cancelled', isUnsaved: true });
 });
 
-it('keeps a host that works, however many conversations are opened after it', async () => {
+it('keeps a busy host, however many conversations are opened after it', async () => {
   const turn = app.front.runUserTurn('work');
   const resting = [];
   for (let opened = 0; opened < 12; opened += 1) {
@@ -180,12 +183,12 @@ it('keeps a host that works, however many conversations are opened after it', as
 });
 
 test.each([
-  { name: 'out of date', isRebuilt: true },
-  { name: 'up to date', isStale: false, isRebuilt: false },
-  { name: 'at work', isBusy: true, isRebuilt: false },
+  { name: 'that is out of date', isRebuilt: true },
+  { name: 'that is up to date', isStale: false, isRebuilt: false },
+  { name: 'that is busy', isBusy: true, isRebuilt: false },
   { name: 'in another folder', workspaceRoot: '/left', isRebuilt: false },
   { name: 'without new files', status: 'exists', isRebuilt: false },
-])('after a starter arrived, a host $name is rebuilt: $isRebuilt', async (scene) => {
+])('after a starter was requested, a host $name is rebuilt: $isRebuilt', async (scene) => {
   const { status = 'provisioned', workspaceRoot = '/game', isStale = true, isBusy, isRebuilt } = scene;
   const turn = isBusy && app.front.runUserTurn('work');
   await app.replacement.refreshHostAfterProvision({ status, workspaceRoot, isStale: async () => isStale });
@@ -194,7 +197,7 @@ test.each([
   await turn;
 });
 
-it('leaves the next session alone when the person has left meanwhile', async () => {
+it('drops a new host if another sign-in has happened while it was built', async () => {
   whileBuilding = () => app.state.setAccount(person);
   await app.replacement.swapAgentWorkspace('/other');
   expect(app.hosts.front).toBeUndefined();

@@ -5,22 +5,22 @@ import type { HostAssembly } from './host-assembly';
 import type { BuiltAgentHost, HostManager } from './host-manager';
 import type { HostTransitions } from './host-transitions';
 
-/** Puts a new host in the place of the one in front, which ends. */
+/** Replaces the front host with a new one. */
 export interface HostReplacement {
   /**
-   * Moves the agent to another folder, with the folder's own conversation; null stands for the default folder.
-   * A project id is given by whoever knows to which project of the platform the folder belongs.
+   * Opens another folder, with the conversation that was last open there. Null means the default folder. Pass
+   * `projectId` if the caller knows the platform's project for the folder.
    */
   swapAgentWorkspace(folder: string | null, options?: { projectId?: string | null }): Promise<void>;
-  /** Goes on with the same conversation in a new host: what the old one was told at its start has changed. */
+  /** Continues the conversation in a new host, because the old host's prompt or tools are out of date. */
   rebuildHostInPlace(options?: HostRebuildOptions): Promise<void>;
-  /** Every agent of the folder knows the changed skills from its next turn on. */
+  /** Call this when skills have changed. All agents get the new skills from their next turn on. */
   reloadAgentSkills(): Promise<void>;
-  /** The same for the host in front, as often as it is found out of date, but only while it has nothing to do. */
+  /** While `isOutdated` returns true, waits until the front host is idle and rebuilds it. */
   renewOnceIdle(isOutdated: (front: BuiltAgentHost) => boolean): Promise<void>;
-  /** Takes back the message that waits for the running turn, also while it moves to a new host. */
+  /** Removes and returns the queued message, even while it is moving to a new host. */
   withdrawQueuedTurn(): QueuedTurn | undefined;
-  /** Lets the agent know of starter files that came into its folder, unless it is at work; never fails. */
+  /** Rebuilds the host if new starter files have made its prompt outdated, unless the agent is busy. Never rejects. */
   refreshHostAfterProvision(provision: {
     status: string;
     workspaceRoot: string;
@@ -29,11 +29,10 @@ export interface HostReplacement {
 }
 
 export interface HostRebuildOptions {
-  /** Only while this folder is open. */
+  /** Rebuild only if this folder is open. */
   workspaceRoot?: string;
-  /** Only when this finds the front host out of date. */
+  /** Rebuild only if this returns true for the front host. */
   shouldRebuild?(front: BuiltAgentHost): Promise<boolean>;
-  /** Not while the agent is at work. */
   skipIfTurnInFlight?: boolean;
 }
 
@@ -41,7 +40,7 @@ export interface WorkspaceSwapRequest {
   /** Null for the default folder. */
   requested: string | null;
   currentRoot: string;
-  /** Absent when nobody said to which project the folder belongs. */
+  /** Undefined if the caller does not know the folder's project. */
   requestedProjectId?: string | null;
   currentProjectId: string | null;
 }
@@ -61,9 +60,9 @@ export function swapChangesNothing(request: WorkspaceSwapRequest): boolean {
 
 export function createHostReplacement(options: HostReplacementOptions): HostReplacement {
   const { hosts, transitions, assembly } = options;
-  let moving: QueuedTurn | undefined;
+  let movingMessage: QueuedTurn | undefined;
 
-  /** When the new host cannot be built, the old one stays. */
+  /** Stops the front host and builds a new one. Restores the old host if that fails. */
   async function replaceFront(
     account: Account,
     build: (retired: BuiltAgentHost | undefined) => Promise<BuiltAgentHost>,
@@ -121,19 +120,20 @@ export function createHostReplacement(options: HostReplacementOptions): HostRepl
         if (!(await needsRebuild(rebuild)) || account.signal.aborted) return;
         const folder = hosts.currentWorkspaceRoot;
         const left = hosts.front;
-        moving = left?.host.withdrawQueuedTurn(); // retiring would drop it
+        movingMessage = left?.host.withdrawQueuedTurn(); // stopping the host would drop the message
         try {
           await replaceFront(account, (retired) =>
             assembly.buildAgentHost(account, retired?.host.snapshotConversation(), folder),
           );
         } finally {
-          const heir = account.signal.aborted ? left : hosts.front; // one that has ended only keeps it
-          if (moving) heir?.host.takeOverQueuedTurn(moving);
-          moving = undefined;
+          // After a sign-out, the message returns to the old host, which stores it without sending it.
+          const receivingHost = account.signal.aborted ? left : hosts.front;
+          if (movingMessage) receivingHost?.host.takeOverQueuedTurn(movingMessage);
+          movingMessage = undefined;
         }
       }),
     reloadAgentSkills() {
-      hosts.outdateParkedAgentHosts();
+      hosts.markParkedAgentHostsOutdated();
       return replacement.rebuildHostInPlace();
     },
     async renewOnceIdle(isOutdated) {
@@ -146,8 +146,8 @@ export function createHostReplacement(options: HostReplacementOptions): HostRepl
       }
     },
     withdrawQueuedTurn() {
-      const message = moving ?? hosts.front?.host.withdrawQueuedTurn();
-      moving = undefined;
+      const message = movingMessage ?? hosts.front?.host.withdrawQueuedTurn();
+      movingMessage = undefined;
       return message;
     },
     async refreshHostAfterProvision({ status, workspaceRoot, isStale }) {

@@ -25,7 +25,7 @@ const toolResults = () =>
     .at(-1)
     ?.messages.flatMap((message) => (message.role === 'tool_result' ? message.content : []));
 
-it('shows the questions of an agent one by one, so that a page that loads again knows the open one', async () => {
+it('shows an agent’s question cards one by one, so that a reloaded page can restore the open one', async () => {
   const { ask, events } = await start();
   const questions = [{ question: 'Which?', header: 'Game', options: [{ label: 'Maze' }, { label: 'Quiz' }] }];
   const worksheet = { lines: [{ text: 'I am {name}.' }], blanks: [{ id: 'name', type: 'text' }] };
@@ -55,7 +55,7 @@ it('shows the questions of an agent one by one, so that a page that loads again 
   ]);
 });
 
-it('sends out a helper, whose commands the student approves in the same conversation', async () => {
+it('runs a sub-agent, whose commands the student approves in the same conversation', async () => {
   const { ask, events } = await start();
   const task = { description: 'Count', prompt: 'Count the files.', subagent_type: 'general' };
   const command = { title: 'Count', summary: '', purpose: 'other', command: 'ls | wc -l' };
@@ -73,7 +73,7 @@ it('sends out a helper, whose commands the student approves in the same conversa
   expect(toolResults()).toEqual([{ type: 'text', text: 'Three.' }]);
 });
 
-it('lets an agent out of sight neither see nor touch the page that the student is using', async () => {
+it('keeps an agent in the background from seeing or using the preview', async () => {
   const { ask, events, window } = await start();
   for (const name of ['index.html', 'preview-bridge.js']) await writeFile(join(computer.folder, name), '');
   let goOn = () => {};
@@ -104,14 +104,14 @@ it('lets an agent out of sight neither see nor touch the page that the student i
   await vi.waitFor(() => expect(events('APPROVAL_REQUEST')).toHaveLength(1));
   const [{ conversationId }] = events('APPROVAL_REQUEST') as [{ conversationId: string }];
   await ask('APPROVAL_DECISION', { conversationId, toolUseId: 'picture', approved: true });
-  await expect(sending).rejects.toThrow('conversation_switched'); // the turn has ended all the same
+  await expect(sending).rejects.toThrow('conversation_switched'); // the turn itself has ended normally
   expect([window.views.length, view?.loads, view?.scripts]).toEqual([1, [url], []]);
   expect(events('PREVIEW_OPEN')).toEqual([]);
   const refused = steps.slice(0, -1).map(() => 'error');
   expect(toolResults()?.map(({ type }) => type)).toEqual([...refused, 'text']);
 });
 
-it('still knows what an agent has read once the student comes back to its project', async () => {
+it('remembers what an agent has read when the student returns to its project', async () => {
   const { ask, events } = await start();
   const { projectId, folderPath } = await ask('SYNC_NEW_PROJECT', { name: 'Cats', slug: 'cats' });
   const file = join(folderPath, 'a.txt');
@@ -132,7 +132,7 @@ it('still knows what an agent has read once the student comes back to its projec
   expect(await readFile(file, 'utf8')).toBe('new');
 });
 
-it('does not wait for a tool server, and gives its tools to the agent once that is idle', async () => {
+it('does not wait for a tool server, and adds its tools once the agent is idle', async () => {
   let answer = () => {};
   const until = new Promise<void>((resolve) => {
     answer = resolve;

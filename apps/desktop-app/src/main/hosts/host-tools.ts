@@ -32,15 +32,14 @@ const SERVER_IS_OFF =
 export interface HostedConversation {
   conversationId: string;
   workspaceRoot: string;
-  /** Speaks for the agent's helpers too. */
+  /** Also used by the agent's sub-agents. */
   provider: ModelProvider;
   /** Only a conversation on screen may show something in the window. */
   isInFront(): boolean;
-  /** To be called by running tools: they are made before their host. */
+  /** Call this only from a running tool: the host is created after its tools. */
   getHost(): AgentHost;
 }
 
-/** Makes the tools of one agent, and connects those that reach beyond its folder. */
 export type HostToolsFactory = (conversation: HostedConversation) => CatalogToolHost;
 
 export interface HostToolsServices {
@@ -51,24 +50,28 @@ export interface HostToolsServices {
   sync: SyncHost;
   preview: PreviewView;
   sendToRenderer: MainWindow['sendToRenderer'];
-  /** Without one the agent gets no tools that show something there or ask the student. */
+  /** Without a window, the agent gets no preview tools and cannot ask the student questions. */
   hasWindow: boolean;
 }
 
 export function createHostToolsFactory(services: HostToolsServices): HostToolsFactory {
   const { userDataDir, brokers, tiers, mcp, sync, preview, sendToRenderer, hasWindow } = services;
-  /** By conversation and folder. An agent that ends with a change of project has its conversation again after it. */
+  /**
+   * Records of the files that each agent has read, by conversation and folder. They outlive the host, because a
+   * conversation gets a new host when the student returns to its project.
+   */
   const seenFiles = new Map<string, SeenFiles>();
   return (conversation) => {
     const { conversationId, workspaceRoot, provider, isInFront } = conversation;
-    const place = `${conversationId} ${workspaceRoot}`;
-    const seen = seenFiles.get(place) ?? createSeenFiles(workspaceRoot);
-    seenFiles.set(place, seen);
+    const key = `${conversationId} ${workspaceRoot}`;
+    const seen = seenFiles.get(key) ?? createSeenFiles(workspaceRoot);
+    seenFiles.set(key, seen);
     const ownFolder = { workspaceRoot, userDataDir };
     const { readPreviewConsole } = preview;
-    /** The window's page then makes room for it. */
+    /** Loads the URL in the preview and tells the page to show it. */
     const openWork = (url: string) => {
-      preview.openWork(url.replace('//0.0.0.0', '//127.0.0.1')); // as the page will ask for it, or it would load twice
+      // Must be the URL that the page will request, or the preview would load twice.
+      preview.openWork(url.replace('//0.0.0.0', '//127.0.0.1'));
       sendToRenderer('PREVIEW_OPEN', { url });
     };
     const toolHost = createDesktopToolHost({
@@ -79,7 +82,8 @@ export function createHostToolsFactory(services: HostToolsServices): HostToolsFa
           ...routeSubAgent(request.subagent_type, tiers, tiers.frontier),
           workspaceRoot,
           provider,
-          toolHost: createDesktopToolHost({ ...ownFolder, readPreviewConsole }), // what one has read, another has not
+          // No `seen`: the sub-agent has not read the files that the agent has.
+          toolHost: createDesktopToolHost({ ...ownFolder, readPreviewConsole }),
           approvalGateway: conversation.getHost().createSubAgentApprovalGateway(),
         }),
       platform: platformBridge(sync),
@@ -110,7 +114,7 @@ function platformBridge(sync: SyncHost): PlatformBridge {
   };
 }
 
-/** There is one preview, and it belongs to the conversation on screen. */
+/** There is only one preview, so these tools work only for the conversation on screen. */
 function previewBridges(
   { workspaceRoot, isInFront }: HostedConversation,
   preview: PreviewView,
@@ -120,24 +124,25 @@ function previewBridges(
   return {
     async openPreviewPath(path) {
       const server = await ensureStaticPreview(workspaceRoot);
-      // There, index.html is a part of the program and stays blank without its server.
-      const isPart = path === 'index.html' && (await detectDevCommand(workspaceRoot))?.isVite;
-      const [own] = serversOf(workspaceRoot);
+      // In a Vite project, index.html stays blank without the dev server.
+      const needsDevServer = path === 'index.html' && (await detectDevCommand(workspaceRoot))?.isVite;
+      const [devServer] = serversOf(workspaceRoot);
       if (!isInFront() || !server) return refusal;
-      if (isPart && !own) return { ok: false, reason: SERVER_IS_OFF };
-      void recordPreviewedEntry(workspaceRoot, path); // a later publish asks what the student looked at
-      const ofFile = server.url + path.split('/').map(encodeURIComponent).join('/');
-      openWork((isPart && own) || ofFile);
+      if (needsDevServer && !devServer) return { ok: false, reason: SERVER_IS_OFF };
+      void recordPreviewedEntry(workspaceRoot, path); // tells a later publish which site is meant
+      const fileUrl = server.url + path.split('/').map(encodeURIComponent).join('/');
+      openWork((needsDevServer && devServer) || fileUrl);
       return { ok: true };
     },
     async openWebPage(url, signal) {
-      const isOwn = isLoopbackUrl(url) && (await isServedByProject(url, workspaceRoot));
+      const isOwnServer = isLoopbackUrl(url) && (await isServedByProject(url, workspaceRoot));
       signal.throwIfAborted();
       if (!isInFront()) return refusal;
-      if (!isOwn) return preview.showWebPage(url, signal);
+      if (!isOwnServer) return preview.showWebPage(url, signal);
       const page = new URL(url);
-      const own = serversOf(workspaceRoot).find((server) => new URL(server).port === page.port);
-      if (own) page.hostname = new URL(own).hostname; // the window's page knows the server by the name that it has printed
+      const devServer = serversOf(workspaceRoot).find((server) => new URL(server).port === page.port);
+      // Use the host name that the dev server has printed, because the page knows the server by that name.
+      if (devServer) page.hostname = new URL(devServer).hostname;
       openWork(page.href);
       return { ok: true };
     },
@@ -147,7 +152,7 @@ function previewBridges(
   };
 }
 
-/** Shows one card after another: the record of a conversation, and so a page that loads again, knows only one. */
+/** Shows one card at a time, because a reloaded page can restore only one from the conversation's record. */
 function questionBridges(
   { conversationId, getHost }: HostedConversation,
   brokers: CardBrokers,

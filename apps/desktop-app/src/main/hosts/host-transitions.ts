@@ -1,15 +1,14 @@
 import { createSerialChain } from '@zolt/agent-runtime/serial-chain';
 import type { Account, SessionState } from '../accounts/session-state';
 
-/** Lets the front host be replaced by one task at a time. */
+/** Queues tasks that use or replace the front host, so that they run one at a time. */
 export interface HostTransitions {
   /**
-   * Runs the task after those queued before it. It is given the person who was signed in when it was queued, or
-   * nothing when that person has left; whatever waits in the task must look again whether the person is still
-   * the current one.
+   * Runs a task after all earlier tasks of the same session. The task gets the account that was signed in when the task
+   * was queued, or undefined if that account has signed out. After each `await`, the task must check `account.signal`.
    */
   enqueueHostTransition<T>(task: (account: Account | undefined) => Promise<T>): Promise<T>;
-  /** Settles once no change of the session or its hosts is under way. */
+  /** Settles when no sign-in, sign-out or host change is in progress. */
   waitForHostStateSettled(): Promise<void>;
 }
 
@@ -22,7 +21,7 @@ export function createHostTransitions(session: SessionState): HostTransitions {
       const account = session.currentAccount;
       if (account !== owner) {
         owner = account;
-        chain = createSerialChain(); // a new session never waits for host changes of the last
+        chain = createSerialChain(); // a new session does not wait for host changes of the previous one
       }
       return chain.run(() => task(account?.signal.aborted ? undefined : account));
     },

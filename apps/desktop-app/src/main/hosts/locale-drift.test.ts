@@ -2,7 +2,7 @@ import { setMainLocale } from '@zolt/agent-runtime/i18n/main-texts';
 import { expect, test } from 'vitest';
 import { joinNotes, localeDriftNote } from './locale-drift';
 
-test('the model hears of a language that the app took on after the prompt was written', () => {
+test('the model is told if the app’s language has changed since the prompt was written', () => {
   setMainLocale('en');
   expect(localeDriftNote('en')).toBeUndefined();
   expect(localeDriftNote('ko')).toMatch(/^Always respond in English\./);

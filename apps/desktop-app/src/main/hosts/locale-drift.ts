@@ -14,13 +14,13 @@ const WEB_OFFICE = {
     '다만 파일 경로·명령어·코드·식별자는 번역하지 말고 원문 그대로 두세요.',
 };
 
-/** Each of them holds for its own turn only. */
+/** All notes on the language of an answer. Each note applies only to the turn that it was sent with. */
 export const LANGUAGE_NOTES = [ANSWER_LANGUAGE, WEB_OFFICE].flatMap(Object.values<string>);
 
-/** Tells the model how to answer whoever writes from a paired web page. */
+/** Tells the model in which language to answer a message from a paired web page. */
 export const officeNote = () => WEB_OFFICE[getMainLocale()];
 
-/** Tells the model the app's language when it has changed since the host's system prompt was written. */
+/** Returns a note for the model if the app's language has changed since the host's system prompt was written. */
 export function localeDriftNote(promptLocale: 'ko' | 'en'): string | undefined {
   const locale = getMainLocale();
   return locale === promptLocale ? undefined : ANSWER_LANGUAGE[locale];

@@ -3,24 +3,24 @@ import type { McpServers } from '@zolt/agent-runtime/mcp/start';
 import type { HostManager } from './host-manager';
 import type { HostReplacement } from './host-replacement';
 
-/** The page has much to ask when it has just loaded, and what speaks to tool servers is slow to load. */
-const PAGE_FIRST_MS = 1_000;
+/** Delays loading the client for tool servers, which would slow down the page's first requests. */
+const START_DELAY_MS = 1_000;
 
 export interface ToolServersOptions {
   hosts: HostManager;
   replacement: HostReplacement;
 }
 
-/** Connects to the tool servers, and gives their tools to the agent that was built before they answered. */
+/** Connects to the tool servers, then rebuilds agents' hosts that were built without the servers' tools. */
 export async function startToolServers(
   mcp: McpServers,
   { hosts, replacement }: ToolServersOptions,
 ): Promise<void> {
-  await delay(PAGE_FIRST_MS, undefined, { ref: false });
+  await delay(START_DELAY_MS, undefined, { ref: false });
   const { tools } = await mcp.start();
   if (tools.length === 0) return;
   try {
-    hosts.outdateParkedAgentHosts();
+    hosts.markParkedAgentHostsOutdated();
     await replacement.renewOnceIdle(({ promptFacts }) =>
       tools.some(({ definition }) => !promptFacts.toolNames.includes(definition.name)),
     );

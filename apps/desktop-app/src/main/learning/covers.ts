@@ -8,7 +8,7 @@ import type { HostManager } from '../hosts/host-manager';
 import type { PreviewView } from '../preview/preview-view';
 import type { Workspace } from './learning';
 
-/** What a cover was taken for. */
+/** Describes a cover, which is a screenshot of the student's game. */
 export interface CoverMeta {
   missionId: string;
   capturedAt: string;
@@ -17,11 +17,11 @@ export interface CoverMeta {
 export const COVER_WIDTH = 640;
 export const COVER_MAX_BYTES = 4 * 1024 * 1024;
 
-/** The student waits to hear that the mission is done. A slow computer takes a second for the picture. */
+/** The mission's result appears only after the screenshot, which takes about a second on a slow computer. */
 const CAPTURE_LIMIT_MS = 3_000;
 const PNG_SIGNATURE = Buffer.from('89504e470d0a1a0a', 'hex');
 
-/** Keeps a picture of the student's game in its project folder. */
+/** Saves a screenshot of the student's game in its project folder. */
 export async function writeCover(folder: string, png: Uint8Array, meta: CoverMeta): Promise<void> {
   const project = coverFiles(folder);
   await project.replace(join(folder, '.zolt', 'cover.png'), png);
@@ -36,11 +36,11 @@ export async function readCoverDataUrl(folder: string): Promise<string | null> {
     const isPng = png.subarray(0, PNG_SIGNATURE.length).equals(PNG_SIGNATURE);
     return isPng ? `data:image/png;base64,${png.toString('base64')}` : null;
   } catch {
-    return null; // most folders have none
+    return null; // most folders have no cover
   }
 }
 
-/** How each pack's game looks, in the folder that is open or in the one where the student plays it. */
+/** Returns a cover for each pack that has one. Prefers the open folder, then a folder with a mission of the pack. */
 export async function collectWorldCovers(
   { account: { projectsBase }, workspaceRoot }: Workspace,
   { missions, scopes, packs }: Stores,
@@ -54,8 +54,8 @@ export async function collectWorldCovers(
   const covers = await Promise.all(
     [...byPack].map(async ([packId, folders]) => {
       const isHere = (folder: string) => folder === workspaceRoot;
-      const isPlayed = (folder: string) => missions.readMission(folder)?.packId === packId;
-      for (const folder of new Set([...folders.filter(isHere), ...folders.filter(isPlayed), ...folders])) {
+      const hasMission = (folder: string) => missions.readMission(folder)?.packId === packId;
+      for (const folder of new Set([...folders.filter(isHere), ...folders.filter(hasMission), ...folders])) {
         const cover = await readCoverDataUrl(folder);
         if (cover) return [[packId, cover]];
       }
@@ -66,8 +66,8 @@ export async function collectWorldCovers(
 }
 
 /**
- * Keeps a picture of the game that was just finished, if the preview shows it. Settles soon, and before the window
- * shows anything over the game. Never fails.
+ * Saves a screenshot of the game that was just finished, if the preview shows it. Await this before showing anything
+ * over the game. Never rejects.
  */
 export async function saveGameCover(
   folder: string,

@@ -32,7 +32,7 @@ afterEach(async () => {
 const text = { ko: '글', en: 'Text' };
 const pack = { title: text, tagline: text, learns: text, estimatedMinutes: 10, missions: [sampleMission] };
 
-/** Starts the app, and waits until it has looked for a new curriculum. */
+/** Starts the app and skips the delay before it looks for a new curriculum. */
 async function startApp() {
   const { app } = createMemoryShell({ userDataDir: join(folder, 'data'), appDir: folder });
   const log = vi.spyOn(console, 'log');
@@ -44,7 +44,7 @@ async function startApp() {
   return { app, curriculum, log };
 }
 
-it('uses a delivered curriculum from the next start on, as long as its packs can be started', async () => {
+it('uses a downloaded curriculum from the next start on, unless one of its packs has no starter', async () => {
   const deliver = (revision: string, templateId: string) =>
     services.deliverContent(
       {
@@ -71,12 +71,12 @@ it('uses a delivered curriculum from the next start on, as long as its packs can
   deliver('r1', 'cats');
   const { app, curriculum } = await isInstalled('r1');
   expect([curriculum, await readLesson()]).toEqual([null, 'Not Found']);
-  expect(readDeliveredCurriculum(app)).toMatchObject({ revision: 'r1' }); // the page has started anew
+  expect(readDeliveredCurriculum(app)).toMatchObject({ revision: 'r1' }); // as after a reload of the page
   expect(await readLesson()).toBe('Lesson');
   const channel = join(app.userDataDir, 'content-channel');
   renameSync(channel, join(folder, 'ready'));
   mkdirSync(channel);
-  renameSync(join(folder, 'ready'), join(channel, 'ready')); // as if the app had ended before the last step
+  renameSync(join(folder, 'ready'), join(channel, 'ready')); // as if the app had quit before the last step
   deliver('r2', 'dogs');
   expect(await isInstalled('r2')).toMatchObject({ curriculum: { revision: 'r1' } });
   expect(await readLesson()).toBe('Lesson');

@@ -1,12 +1,12 @@
 import { finishContentInstall, syncContent } from '@zolt/agent-runtime/content-delivery/content-channel';
 import type { ShellApp } from '@zolt/desktop-shell/shell';
 
-/** The start has enough to do. */
+/** Delays the check for a new curriculum, because the app is busy while it starts. */
 const CHECK_DELAY_MS = 5_000;
-/** So answers a service whose people go on with the built-in curriculum. */
+/** Reported if the service delivers no curriculum. This needs no warning: the app keeps the one that it has. */
 const NOTHING_DELIVERED = 'HTTP 404';
 
-/** Uses the curriculum that came last, and looks for a newer one, which counts from the next start on. */
+/** Finishes an interrupted installation, and looks for a newer curriculum to use from the next start on. */
 export function followCurriculumFeed(app: ShellApp, cloudUrl: string): void {
   finishContentInstall(app.userDataDir);
   setTimeout(() => void checkFeed(app, cloudUrl), CHECK_DELAY_MS).unref();

@@ -4,8 +4,8 @@ import { setLessonsRoot } from '@zolt/agent-runtime/preview/static-preview';
 import { type AssetFolders, hasStarter, resolveLessonsDir } from './starters/starters';
 
 /**
- * The curriculum for a page that starts: the delivered one, as long as each of its packs can be started. A newer one
- * may have come since the app itself has started, so its lessons are served from now on, too.
+ * Returns the downloaded curriculum for a page that is loading. Null if there is none, or if one of its packs has no
+ * starter. Also switches to the newest lessons, which may have been downloaded after the app's start.
  */
 export function readDeliveredCurriculum(assets: AssetFolders): ContentBundle | null {
   setLessonsRoot(resolveLessonsDir(assets));

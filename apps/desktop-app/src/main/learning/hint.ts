@@ -5,22 +5,22 @@ import { getMainLocale } from '@zolt/agent-runtime/i18n/main-texts';
 import { decodeText, projectFiles } from '@zolt/agent-runtime/project/project-files';
 import type { HintCheck, HintResult } from '@zolt/agent-runtime/protocol/learning';
 import type { AppConfig } from '../config';
-import type { MissionScene } from './learning';
+import type { CapturedRun } from './learning';
 import { type HintRequest, learningCloudFor } from './service/learning-cloud';
 
 const MAX_CHECKS = 20;
 const MAX_NAME_CHARS = 120;
 const MAX_ATTEMPT = 5;
-/** Where a starter's game lies, its rules first. */
+/** Files that are sent with a request for a hint: the rules of the starter's game, then its code. */
 const FILES = ['game-spec.json', 'src/game.js', 'src/main.js', 'src/render.js'];
 const MAX_FILE_CHARS = 4_000;
 const MAX_CHARS = 16_000;
 const MAX_FILE_BYTES = 4 * 1024 * 1024;
 const CUT_MARK = '\n… (생략)';
 
-/** Asks the learning service for a push in the right direction, given how the checks stand. */
+/** Asks the learning service for a hint, given the state of the checks. */
 export async function fetchHint(
-  { account, run, workspaceRoot }: MissionScene,
+  { account, run, workspaceRoot }: CapturedRun,
   config: AppConfig,
   checks: unknown,
   attempt: unknown,
@@ -63,7 +63,7 @@ function acceptChecks(value: unknown): HintCheck[] {
     .map(({ name, state }) => ({ name: cutText(name, MAX_NAME_CHARS), state }));
 }
 
-/** The service hears of it only from the second time on. */
+/** Omits the number of the first attempt. */
 function acceptAttempt(value: unknown): { attempt?: number } {
   const attempt = Math.min(Math.round(Number(value)), MAX_ATTEMPT);
   return attempt > 1 ? { attempt } : {};

@@ -15,8 +15,8 @@ import { learnMissionFolder } from './starters/mission-folders';
 import { readTemplateMarker } from './starters/starters';
 
 /**
- * Owns the mission that runs. It belongs to its folder: when the student leaves it, the run waits there. Agents ask
- * here what the mission means for them.
+ * Owns the active mission, and provides its rules and guidance to agents. A mission belongs to a folder, and is paused
+ * while the student works in another one.
  */
 export interface Learning
   extends Pick<
@@ -31,25 +31,30 @@ export interface Learning
     | 'renewMission'
     | 'autoApproval'
   > {
-  /** What a turn of the conversation carries. The first one that asks while it is on screen becomes the mission's own. */
+  /**
+   * Returns the mission's data for a turn. Undefined if the mission belongs to another conversation. A mission without
+   * a conversation is first bound to the one on screen.
+   */
   learningContext(conversationId: string): LearningContext | undefined;
-  /** The mission of a conversation to which nobody can come back goes on in the next one. */
+  /**
+   * Releases the mission of a conversation that cannot be opened again, so that another conversation can continue it.
+   */
   forgetConversation(conversationId: string): void;
   guidance(): string | undefined;
   skipsProjectMemory(folder: string): boolean;
 
-  /** The open folder and whose it is; throws "not_signed_in" or "no_workspace". */
+  /** Returns the open folder and its account. Throws "not_signed_in" or "no_workspace". */
   captureWorkspace(): Workspace;
   /**
-   * The same with the mission that runs there; throws "no_active_mission" too, and "conversation_switched" when it is
-   * not the run that is meant.
+   * Like `captureWorkspace`, with the active run. Also throws "no_active_mission", or "conversation_switched" if
+   * `missionRunId` names another run.
    */
-  captureRun(missionRunId?: unknown): MissionScene;
-  /** Ends a run, also when the student has left its folder meanwhile; tells whether there was one. */
+  captureRun(missionRunId?: unknown): CapturedRun;
+  /** Ends a run, even if the student has left its folder. Returns whether the run was found. */
   endRun(missionRunId: string): boolean;
-  /** Remembers that a starter lies in a folder. */
+  /** Remembers which starter a folder contains. */
   noteProvisioned(template: ProvisionedTemplate): void;
-  /** The starter of a folder. */
+  /** Returns the id of the starter from which a folder was made. */
   templateOf(folder: string): string | null;
 }
 
@@ -58,9 +63,9 @@ export interface Workspace {
   workspaceRoot: string;
 }
 
-export interface MissionScene extends Workspace {
+export interface CapturedRun extends Workspace {
   run: ActiveMission;
-  /** Ends with the run, and when the student leaves its folder or signs out. */
+  /** Aborted when the run ends, or when the student leaves its folder or signs out. */
   signal: AbortSignal;
 }
 
@@ -76,12 +81,12 @@ export function createLearning({ state, hosts, stores }: LearningOptions): Learn
     createMissionRuntime(() => `mrun_${randomUUID()}`),
     (run) => missions.writeMission(hosts.currentWorkspaceRoot, run),
   );
-  let presence = new AbortController();
+  let runAbort = new AbortController();
   let provisionedTemplate: ProvisionedTemplate | undefined;
 
   function leaveRun(): void {
-    presence.abort();
-    presence = new AbortController();
+    runAbort.abort();
+    runAbort = new AbortController();
   }
 
   hosts.onFolderMoved(({ left, entered }) => {
@@ -123,7 +128,7 @@ export function createLearning({ state, hosts, stores }: LearningOptions): Learn
       if (missionRunId !== undefined && missionRunId !== run.missionRunId) {
         throw new Error('conversation_switched');
       }
-      return { ...learning.captureWorkspace(), run, signal: presence.signal };
+      return { ...learning.captureWorkspace(), run, signal: runAbort.signal };
     },
     endRun(missionRunId) {
       const isActive = runtime.active()?.missionRunId === missionRunId;

@@ -9,9 +9,9 @@ import { ASSET_ID_PATTERN } from './starters/starters';
 
 export interface ArchiveRequest {
   workspaceRoot: string;
-  /** The name within ".history". */
+  /** Name of the new folder in ".history". */
   folder: unknown;
-  /** Names at the project's top. */
+  /** Names of files at the top of the project. */
   files: unknown;
 }
 
@@ -20,8 +20,8 @@ export const MAX_FILES = 32;
 const FILE_PATTERN = /^[A-Za-z0-9][A-Za-z0-9._-]{0,63}$/;
 
 /**
- * Puts the results of an earlier mission aside, so that the next one begins without them. Does so only once, also
- * when there was nothing to move: what lies there later is new work.
+ * Moves the results of an earlier mission to ".history", so that the next mission starts without them. Does this only
+ * once per `folder`, even if there was nothing to move: later files are new work.
  */
 export async function archiveMissionFiles({
   workspaceRoot,
@@ -34,7 +34,7 @@ export async function archiveMissionFiles({
   const archive = join(workspaceRoot, HISTORY_DIR, folder);
   if (exists(archive)) return { status: 'already' };
   const project = projectFiles(workspaceRoot, () => false);
-  const unfinished = `${archive}.part`; // stays when the app is killed, and then the next call goes on with it
+  const unfinished = `${archive}.part`; // if the app is killed, the next call continues with this folder
   const isMoved = (name: string) => exists(join(unfinished, name));
   for (const name of files) {
     const file = join(workspaceRoot, name);
@@ -46,11 +46,12 @@ export async function archiveMissionFiles({
     await project.move(unfinished, archive);
     return { status: 'archived', files: moved };
   }
-  await project.create(join(archive, '.keep'), ''); // goes to the student's other computers too
+  // Sync skips empty folders: without this file, another computer would archive new work.
+  await project.create(join(archive, '.keep'), '');
   return { status: 'nothing' };
 }
 
-/** Copies what a mission that is done again may replace, and gives the names of the copies. */
+/** Copies files that a repeated mission may overwrite. Returns the names of the copies. */
 export async function copyEarlierWork(workspaceRoot: string, files: unknown): Promise<string[]> {
   if (!isFileList(files)) throw new Error('bad_files');
   const project = projectFiles(workspaceRoot, () => false);

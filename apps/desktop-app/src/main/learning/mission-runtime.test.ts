@@ -44,7 +44,7 @@ it('runs one mission at a time, in one conversation', () => {
   expect([runtime.active(), saved.at(-1), runtime.guidance('en')]).toEqual([null, null, undefined]);
 });
 
-it('gives more help than the mission allows only to somebody who took it on early', () => {
+it('exceeds the mission’s maximum of help only for a student who starts it early', () => {
   const runtime = createRuntime();
   runtime.start(sampleMission);
   const level = () => [runtime.active()?.scaffoldLevel, runtime.active()?.scaffoldReason];
@@ -64,11 +64,11 @@ test.each<[LearningAutonomyLevel, string, boolean, boolean]>([
   ['A4', 'terminal_run', true, true],
   ['A4', 'terminal_run', false, false],
   ['A4', 'generate_image', true, false],
-])('at %s, %s with the sandbox on: %s is approved: %s', (autonomy, tool, sandboxActive, isApproved) => {
+])('at %s, %s (sandbox active: %s) is approved: %s', (autonomy, tool, sandboxActive, isApproved) => {
   expect(missionAutoApproval(autonomy, tool, sandboxActive) !== null).toBe(isApproved);
 });
 
-it('goes on with the mission of a folder after a restart, unless the folder is another pack’s by now', () => {
+it('continues a folder’s mission after a restart, unless the folder belongs to another pack by now', () => {
   const runtime = createRuntime();
   const run = runtime.start(sampleMission, null, 'minecraft-build');
   const project = join(folder, 'project');

@@ -9,51 +9,51 @@ import { EDIT_TOOLS, toolsThat } from '@zolt/agent-protocol/tools/tool-rules';
 import { NEVER_AUTO } from '@zolt/agent-runtime/approvals/permissions';
 import type { ValidatorResultView } from '@zolt/agent-runtime/protocol/learning';
 
-/** A mission that runs. Never changed: whoever holds an older record can tell that the run went on or ended. */
+/** The active mission. Every change creates a new object, so that a caller can detect changes by comparing objects. */
 export interface ActiveMission {
-  /** As the page gave it at the start, or as the course has it since. */
+  /** The spec from the start of the mission, or from the last `renewMission`. */
   readonly spec: MissionSpec;
   readonly missionRunId: string;
   readonly scaffoldLevel: LearningScaffoldLevel;
   readonly autonomyLevel: LearningAutonomyLevel;
   readonly scaffoldReason: LearningContext['scaffoldReason'];
   readonly startedAt: string;
-  /** The conversation that the run lives in; null until it has one. */
+  /** The conversation in which the mission runs. Null until one is bound. */
   readonly conversationId: string | null;
-  /** The pack from which the student started it. */
+  /** The pack from which the student started the mission. */
   readonly packId: string | null;
-  /** The results of earlier missions lie where the run wants them: what is made from now on is its own. */
+  /** Whether the app has tried to archive the results of earlier missions. Later files belong to this run. */
   readonly isEarlierWorkAside?: boolean;
-  /** Of the last checks. */
+  /** Results of the last checks. */
   readonly results?: readonly ValidatorResultView[];
 }
 
-/** Holds the one mission that runs, and answers what it means for the agent. */
+/** Holds the active mission, and the rules that it sets for the agent. */
 export interface MissionRuntime {
   active(): ActiveMission | null;
   /** Throws "mission_already_active:" with the running mission's id, or "invalid_mission_spec". */
   start(spec: unknown, conversationId?: string | null, packId?: string | null): ActiveMission;
   learningContext(): LearningContext | undefined;
-  /** Never above the mission's own maximum. */
+  /** Does nothing if the level is above the mission's maximum. */
   setScaffoldLevel(level: LearningScaffoldLevel, reason: LearningContext['scaffoldReason']): void;
-  /** Gives more help than the mission's maximum to somebody who takes it on early. */
+  /** Raises the help for a student who starts the mission early, even above the mission's maximum. */
   raiseScaffoldForChallenge(level: LearningScaffoldLevel): void;
   noteEarlierWorkAside(): void;
   noteResults(results: readonly ValidatorResultView[]): void;
-  /** Whoever is stuck on a fault of the mission gets its mended form; another mission is ignored. */
+  /** Updates the active mission, so that a fix in the course reaches a student who is stuck. Ignores other missions. */
   renewMission(spec: unknown): void;
-  /** Gives the run that ended. */
+  /** Ends the active run and returns it. */
   end(): ActiveMission | null;
-  /** Why a tool call needs no card, if the mission allows it. */
+  /** Returns why the mission approves a tool call automatically. Null if it does not. */
   autoApproval(toolName: string, sandboxActive: boolean): string | null;
-  /** Goes on with a run that was left earlier. */
+  /** Continues a stored run. */
   adopt(mission: ActiveMission | null): void;
-  /** Gives the run its conversation, once and for all; tells whether it did. */
+  /** Binds an unbound run to a conversation. Returns whether there was one. */
   bindConversation(id: string): boolean;
   guidance(locale: 'ko' | 'en'): string | undefined;
 }
 
-/** The more to the right, the more help. */
+/** From the least to the most help. */
 export const SCAFFOLD_ORDER = LEARNING_SCAFFOLD_LEVELS;
 
 export const AUTO_AT_A3 = EDIT_TOOLS;
@@ -148,7 +148,7 @@ export function createMissionRuntime(
   };
 }
 
-/** Has every change of the run saved; a run that is adopted is stored already. */
+/** Saves the run after every change, but not after `adopt`, since an adopted run is already stored. */
 export function persistingMissionRuntime(
   inner: MissionRuntime,
   save: (run: ActiveMission | null) => void,

@@ -5,20 +5,20 @@ import { openJsonFile } from '@zolt/agent-runtime/storage/json-store';
 import type { ActiveMission } from './mission-runtime';
 import { openPackStarters } from './starters/pack-starters';
 
-/** Remembers the mission of every folder in which one was left running. */
+/** Stores the active mission of each folder, so that the student can continue it there. */
 export interface MissionStore {
   readMission(folder: string): ActiveMission | null;
-  /** Without a run, the folder's entry goes. */
+  /** Removes the folder's entry if `run` is null. */
   writeMission(folder: string, run: ActiveMission | null): void;
-  /** A run with its folder; also the one that has just ended, whose last words may still be on their way. */
+  /** Finds a run and its folder. Also finds the run that ended last, because the student's answer may be saved late. */
   findRun(missionRunId: string): { folder: string; run: ActiveMission } | undefined;
-  /** Removes a run from whatever folder it waits in; tells whether there was one. */
+  /** Removes a run from whichever folder it is in. Returns whether the run was found. */
   forgetRun(missionRunId: string): boolean;
-  /** Takes its conversation from a run, so that the next one can have the run. */
+  /** Unbinds a conversation from its run, so that the next conversation can continue the run. */
   releaseConversation(conversationId: string): void;
-  /** Takes the runs along with folders that were moved, given the new path of each. A run that is there stays. */
+  /** Moves runs from old to new folder paths. Keeps a run that is already stored at the new path. */
   followFolders(pathRewrites: ReadonlyMap<string, string>): void;
-  /** The run to go on with in a folder; none when the folder has become another pack's. */
+  /** Returns the run to continue in a folder. Null if the folder belongs to another pack by now. */
   missionForFolder(folder: string): ActiveMission | null;
 }
 
@@ -94,7 +94,7 @@ function acceptStore(content: unknown): Map<string, ActiveMission> | undefined {
   );
 }
 
-/** Enough to work with. A mission may have been written for an older form of the course. */
+/** Checks only what the app relies on, because the mission may come from an older version of the course. */
 function isRun(value: unknown): boolean {
   if (!isRecord(value) || typeof value.missionRunId !== 'string' || !isRecord(value.spec)) return false;
   const { id, targets, validators, scaffold } = value.spec;

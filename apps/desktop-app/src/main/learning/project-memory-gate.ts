@@ -1,13 +1,13 @@
 import type { ProvisionResult } from '@zolt/agent-runtime/protocol/learning';
 import type { PromptFacts } from '../hosts/host-manager';
 
-/** A starter that came into a folder while the app has been running. */
+/** A starter and the folder that contains it. */
 export interface ProvisionedTemplate {
   workspaceRoot: string;
   templateId: string;
 }
 
-/** Their missions are about what the student finds out alone, so the agent is not told of earlier projects. */
+/** Starters with missions about what the student finds out alone: the agent is not told about earlier projects. */
 export const PROJECT_MEMORY_GATED_TEMPLATES: ReadonlySet<string> = new Set([
   'zolt-project',
   'data-library-rank',
@@ -16,7 +16,7 @@ export const PROJECT_MEMORY_GATED_TEMPLATES: ReadonlySet<string> = new Set([
   'data-one-number',
 ]);
 
-/** Whether the agent of a folder works without the web platform's memory of the person's projects. */
+/** Whether a folder's agent works without the web platform's memory of the student's projects. */
 export function skipsProjectMemory({
   workspaceRoot,
   provisionedTemplate,
@@ -33,7 +33,7 @@ export function skipsProjectMemory({
   return (isProvisionedHere && isGated(provisionedTemplate.templateId)) || isGated(readMarker(workspaceRoot));
 }
 
-/** Whether an agent was told at its start what a new starter has made untrue. */
+/** Whether a new starter has made the agent's system prompt outdated. */
 export function promptGoesStaleAfterProvision({
   status,
   built,

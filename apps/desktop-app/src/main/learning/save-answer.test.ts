@@ -22,15 +22,12 @@ test.each([
   ['too large', 'a'.repeat(MAX_FILE_BYTES + 1)],
   ['cut', 'a'.repeat(MAX_FILE_CHARS + 1)],
   ['taken for binary', 'My wish\0'],
-])(
-  'a file that the box shows as empty because it is %s stays beside the first answer',
-  async (_, content) => {
-    writeFileSync(join(folder, 'wish.md'), content);
-    mkdirSync(join(folder, 'wish-2.md'));
-    await save('I');
-    await save('I wish');
-    expect(readdirSync(folder).sort()).toEqual(['wish-2.md', 'wish-3.md', 'wish.md']);
-    expect(readFileSync(join(folder, 'wish-3.md'), 'utf8') === content).toBe(true);
-    expect(readFileSync(join(folder, 'wish.md'), 'utf8')).toBe('I wish\n');
-  },
-);
+])('keeps a file under a new name if the text box cannot show it because it is %s', async (_, content) => {
+  writeFileSync(join(folder, 'wish.md'), content);
+  mkdirSync(join(folder, 'wish-2.md'));
+  await save('I');
+  await save('I wish');
+  expect(readdirSync(folder).sort()).toEqual(['wish-2.md', 'wish-3.md', 'wish.md']);
+  expect(readFileSync(join(folder, 'wish-3.md'), 'utf8') === content).toBe(true);
+  expect(readFileSync(join(folder, 'wish.md'), 'utf8')).toBe('I wish\n');
+});

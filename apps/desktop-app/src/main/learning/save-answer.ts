@@ -13,12 +13,12 @@ import { learningCloudFor } from './service/learning-cloud';
 
 const FILE_PATTERN = /^[a-z0-9][a-z0-9._-]{0,63}\.md$/i;
 
-/** A long answer takes longer to write than the few words after it. */
+/** Saves answers one at a time: otherwise, a long older answer could overwrite a short newer one. */
 const writes = createSerialChain();
 
 /**
- * Puts what the student answers into a file of the mission's project, where checks and the agent read it. The last
- * words may arrive when the student has already gone to another project.
+ * Saves the student's answer as a file in the mission's project, where checks and the agent read it. `missionRunId`
+ * identifies the project, because the student may have opened another one meanwhile.
  */
 export async function saveAnswer(
   { learning, stores, config }: { learning: Learning; stores: Stores; config: AppConfig },
@@ -29,17 +29,17 @@ export async function saveAnswer(
   if (typeof file !== 'string' || typeof content !== 'string') throw new Error('bad_request');
   if (!FILE_PATTERN.test(file)) throw new Error('bad_filename');
   const isNamed = typeof missionRunId === 'string';
-  const place = isNamed
+  const found = isNamed
     ? stores.missions.findRun(missionRunId)
     : { folder: workspaceRoot, run: learning.active() };
-  if (!place) throw new Error('no_active_mission');
-  const { folder, run } = place;
+  if (!found) throw new Error('no_active_mission');
+  const { folder, run } = found;
   const path = join(folder, file);
   const project = projectFiles(folder, () => false);
   await writes.run(async () => {
     if (await getRunnerPlatform().fs.isLink(path))
-      await project.remove(path); // what it leads to is no answer
-    else if (await isHiddenFromBox(folder, file)) {
+      await project.remove(path); // removes only the link: its target is not an answer
+    else if (await isHiddenFromTextBox(folder, file)) {
       await project.move(path, join(folder, await uniquifyRel(folder, file)));
     }
     await project.replace(path, content.endsWith('\n') ? content : `${content}\n`);
@@ -53,17 +53,20 @@ export async function saveAnswer(
   return { saved: true, path };
 }
 
-/** The answer as its file has it now; none where the box cannot show it either. */
+/** Returns the saved answer. Undefined if there is none, or if the text box could not show it. */
 export async function readAnswer(folder: string, file: string): Promise<string | undefined> {
   if (!FILE_PATTERN.test(file)) return undefined;
-  const shown = await readWorkspaceFile(folder, file).catch(() => undefined); // nothing was answered yet
+  const shown = await readWorkspaceFile(folder, file).catch(() => undefined); // no answer yet
   return shown && isWhole(shown) ? shown.content.replace(/\r?\n$/, '') : undefined;
 }
 
-/** The box stays empty for a file that cannot be read whole, and the student does not know what they write over. */
-async function isHiddenFromBox(folder: string, file: string): Promise<boolean> {
+/**
+ * Whether the answer file exists but cannot be read completely. The text box is empty then, and saving would overwrite
+ * a file that the student has not seen.
+ */
+async function isHiddenFromTextBox(folder: string, file: string): Promise<boolean> {
   if (!lstatSync(join(folder, file), { throwIfNoEntry: false })) return false;
-  const shown = await readWorkspaceFile(folder, file).catch(() => undefined); // it may not even be a file
+  const shown = await readWorkspaceFile(folder, file).catch(() => undefined); // may be a folder
   return !shown || !isWhole(shown);
 }
 

@@ -25,16 +25,16 @@ export interface StartMissionServices {
 
 export interface StartMissionRequest {
   spec: unknown;
-  /** The pack's rule, by which the learning service finds out whether the student took it on early. */
+  /** The pack's unlock rule, which tells the learning service whether the student starts the pack early. */
   unlock: unknown;
   packId: unknown;
-  /** Asks the student whether to stop another mission; without it, that one stands in the way. */
+  /** Whether to ask the student to replace an active mission. Otherwise, an active mission prevents the start. */
   replaceActive: unknown;
-  /** What the student may want back once the agent has been at work. */
+  /** Files to copy first, because the agent may overwrite them. */
   filesToCopy?: unknown;
 }
 
-/** The mission begins at once; how much help it gives is worth a short wait. */
+/** How long the start of a mission waits for the service to choose the level of help. */
 const ORCHESTRATE_LIMIT_MS = 2_500;
 
 export async function startMission(
@@ -46,29 +46,30 @@ export async function startMission(
     assertStarterFolder(hosts.currentWorkspaceRoot, stores.packs.starterOf(packId), stores);
   }
   const folder = hosts.currentWorkspaceRoot;
-  const other = replaceActive === true && learning.active() ? learning.captureRun() : undefined;
-  if (other) {
+  const replaced = replaceActive === true && learning.active() ? learning.captureRun() : undefined;
+  if (replaced) {
     if (!isMissionSpec(spec)) throw new Error('invalid_mission_spec');
-    if (other.run.spec.id === spec.id) return summaryOf(other.run);
-    if (!(await confirmReplacement(shell, other.run.spec))) return { status: 'cancelled' };
+    if (replaced.run.spec.id === spec.id) return summaryOf(replaced.run);
+    if (!(await confirmReplacement(shell, replaced.run.spec))) return { status: 'cancelled' };
   }
   const copies = await copyEarlierWork(folder, filesToCopy);
   if (account.signal.aborted) throw new Error('not_signed_in');
-  const hasLeft = other?.signal.aborted || hosts.currentWorkspaceRoot !== folder;
+  const hasLeft = replaced?.signal.aborted || hosts.currentWorkspaceRoot !== folder;
   if (hasLeft) throw new Error('conversation_switched');
-  if (other) learning.end();
+  if (replaced) learning.end();
   const run = learning.start(spec, hosts.currentConversationId, typeof packId === 'string' ? packId : null);
   learnMissionFolder(folder, account.projectsBase, stores);
 
   const cloud = learningCloudFor(account, config);
-  void openMissionRun(cloud, run); // nothing here depends on it, and the service may stay silent
+  void openMissionRun(cloud, run); // not awaited: nothing here depends on it, and the service may never respond
   await adjustHelp(cloud, learning, run, unlock);
-  // The run waits in its folder. The page would put the files of the one that is open now aside for it.
+  // If the student has opened another folder, the new mission waits in the old one. Without this error, the page would
+  // archive files of the folder that is open now.
   if (hosts.currentWorkspaceRoot !== folder) throw new Error('conversation_switched');
   return { ...summaryOf(learning.active() ?? run), ...(copies.length > 0 && { copies }) };
 }
 
-/** Lets the learning service know of a run; without that, it is asked again at the end. Never fails. */
+/** Registers a run with the learning service. Never rejects: the completion of the mission tries again. */
 export async function openMissionRun(
   cloud: LearningCloud,
   { missionRunId, spec }: ActiveMission,
@@ -85,7 +86,7 @@ export async function openMissionRun(
   }
 }
 
-/** Fits the help to what the student has shown so far, unless they have chosen it themselves meanwhile. */
+/** Adjusts the level of help to what the student has learned, unless the student has chosen a level meanwhile. */
 async function adjustHelp(
   cloud: LearningCloud,
   learning: Learning,

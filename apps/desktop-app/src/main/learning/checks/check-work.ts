@@ -8,7 +8,7 @@ import type { AppConfig } from '../../config';
 import type { HostManager } from '../../hosts/host-manager';
 import type { PreviewView } from '../../preview/preview-view';
 import { saveGameCover } from '../covers';
-import type { Learning, MissionScene } from '../learning';
+import type { CapturedRun, Learning } from '../learning';
 import type { ActiveMission } from '../mission-runtime';
 import { readAnswer } from '../save-answer';
 import {
@@ -43,12 +43,12 @@ import {
   type ValidatorExecution,
 } from './validator-runner';
 
-/** Checks the student's work, and ends a mission that is done. Only one of both at a time: "learning_busy" else. */
+/** Checks the student's work and completes missions. Throws "learning_busy" while another check or completion runs. */
 export interface WorkChecks {
   runChecks(missionRunId?: unknown, answerFile?: unknown): Promise<{ results: ValidatorResultView[] }>;
-  /** Whoever asks again for the same run, because the page was loaded anew, gets the same answer. */
+  /** A repeated call for the same run, such as after a reload of the page, gets the same result. */
   completeMission(missionRunId?: unknown, answerFile?: unknown): Promise<CompleteMissionResult>;
-  /** The run that is being completed, or has been without any page having shown it. */
+  /** The run that is being completed, or whose result no page has shown yet. */
   unshownCompletion(): ActiveMission | null;
   forgetCompletion(missionRunId: unknown): void;
 }
@@ -65,26 +65,29 @@ export interface WorkChecksOptions {
 export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
   const { learning, packs, config, assets, hosts, preview } = options;
   const { userDataDir } = assets;
-  let sceneAtWork: MissionScene | undefined;
+  let busyWith: CapturedRun | undefined;
   const unshown = createUnshownCompletion();
 
-  /** The service may take a minute to judge a mission; whoever signs in meanwhile does not wait for that. */
-  async function withLearningLatch<T>(
+  /**
+   * Runs one check or completion at a time. After a sign-out, the next account does not have to wait: an assessment may
+   * take a minute.
+   */
+  async function runExclusive<T>(
     missionRunId: unknown,
-    work: (scene: MissionScene) => Promise<T>,
+    work: (captured: CapturedRun) => Promise<T>,
   ): Promise<T> {
-    if (sceneAtWork && !sceneAtWork.account.signal.aborted) throw new Error('learning_busy');
-    const scene = learning.captureRun(missionRunId);
-    sceneAtWork = scene;
+    if (busyWith && !busyWith.account.signal.aborted) throw new Error('learning_busy');
+    const captured = learning.captureRun(missionRunId);
+    busyWith = captured;
     try {
-      return await work(scene);
+      return await work(captured);
     } finally {
-      if (sceneAtWork === scene) sceneAtWork = undefined;
+      if (busyWith === captured) busyWith = undefined;
     }
   }
 
   async function check(
-    { run, workspaceRoot, signal }: MissionScene,
+    { run, workspaceRoot, signal }: CapturedRun,
     triggeredBy: 'user' | 'system',
   ): Promise<ValidatorExecution[]> {
     const { missionRunId, spec, packId } = run;
@@ -103,15 +106,15 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
       triggeredBy,
       signal,
     });
-    assertSameScene(signal);
+    assertNotLeft(signal);
     learning.noteResults(executions.map(toValidatorResultView));
     return executions;
   }
 
-  /** What the service did not get goes with the next completion, old reports first. */
+  /** Sends the new reports, after those that are still queued. If this fails, the new reports are queued, too. */
   async function reportAll(
     cloud: LearningCloud,
-    { account: { accountKey } }: MissionScene,
+    { account: { accountKey } }: CapturedRun,
     executions: readonly ValidatorExecution[],
   ): Promise<void> {
     const fresh = reportsOf(executions);
@@ -132,34 +135,37 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
     return { status: 'demo_completed', levelUps: [], evidence: [] };
   }
 
-  /** The service judges the answer too. It may have missed it, or know only that of an earlier run. */
+  /**
+   * Sends the saved answer, because the service assesses it, too. The service may have missed it, or may know only the
+   * answer of an earlier run.
+   */
   async function sendAnswer(
     cloud: LearningCloud,
-    { run, workspaceRoot }: MissionScene,
+    { run, workspaceRoot }: CapturedRun,
     file: unknown,
   ): Promise<void> {
     const content = typeof file === 'string' ? await readAnswer(workspaceRoot, file) : undefined;
     if (typeof file !== 'string' || content === undefined) return;
     const answer = { missionRunId: run.missionRunId, missionId: run.spec.id, file, content };
-    await askAbout(run, cloud, () => cloud.saveAnswer(answer));
+    await requestForRun(run, cloud, () => cloud.saveAnswer(answer));
   }
 
-  async function judge(scene: MissionScene, answerFile: unknown): Promise<CompleteMissionResult> {
-    const { account, run, workspaceRoot } = scene;
+  async function judge(captured: CapturedRun, answerFile: unknown): Promise<CompleteMissionResult> {
+    const { account, run, workspaceRoot } = captured;
     const cloud = learningCloudFor(account, config);
-    const executions = await check(scene, 'system');
-    await reportAll(cloud, scene, executions);
-    assertSameScene(scene.signal);
+    const executions = await check(captured, 'system');
+    await reportAll(cloud, captured, executions);
+    assertNotLeft(captured.signal);
     const results = executions.map(toValidatorResultView);
     if (!allReportedPass(executions)) return { status: 'checks_failed', results };
 
     let assessment: AssessResult;
     try {
-      await sendAnswer(cloud, scene, answerFile).catch((error) => {
+      await sendAnswer(cloud, captured, answerFile).catch((error) => {
         if (!isRefusedForGood(error)) throw error;
         console.warn(`[ZOLT] the mission is judged without the answer: ${errorMessageOf(error)}`);
       });
-      assessment = await askAbout(run, cloud, () => cloud.assess(assessRequest(run)));
+      assessment = await requestForRun(run, cloud, () => cloud.assess(assessRequest(run)));
     } catch (error) {
       const message = errorMessageOf(error);
       if (config.isDemo) return completeHere(run, message);
@@ -175,13 +181,13 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
 
   return {
     runChecks: (missionRunId, answerFile) =>
-      withLearningLatch(missionRunId, async (scene) => {
-        const cloud = learningCloudFor(scene.account, config);
-        // The student need not wait for a service that stays silent.
-        sendAnswer(cloud, scene, answerFile).catch((error) =>
+      runExclusive(missionRunId, async (captured) => {
+        const cloud = learningCloudFor(captured.account, config);
+        // Not awaited, because the service may never respond.
+        sendAnswer(cloud, captured, answerFile).catch((error) =>
           console.warn(`[ZOLT] answer record failed: ${errorMessageOf(error)}`),
         );
-        const executions = await check(scene, 'user');
+        const executions = await check(captured, 'user');
         cloud
           .reportValidatorRuns(reportsOf(executions))
           .catch((error) => console.warn(`[ZOLT] validator report failed: ${errorMessageOf(error)}`));
@@ -190,24 +196,31 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
 
     completeMission: async (missionRunId, answerFile) =>
       unshown.answerFor(missionRunId) ??
-      withLearningLatch(missionRunId, (scene) => unshown.keep(scene, judge(scene, answerFile))),
+      runExclusive(missionRunId, (captured) => unshown.keep(captured, judge(captured, answerFile))),
     unshownCompletion: unshown.run,
     forgetCompletion: unshown.forget,
   };
 }
 
-function assertSameScene(signal: AbortSignal): void {
+function assertNotLeft(signal: AbortSignal): void {
   if (signal.aborted) throw new Error('conversation_switched');
 }
 
-/** A run that began offline is unknown to the service until now. */
-async function askAbout<T>(run: ActiveMission, cloud: LearningCloud, ask: () => Promise<T>): Promise<T> {
+/**
+ * Sends a request about a run. If the service does not know the run, such as after an offline start, registers the run
+ * and tries again.
+ */
+async function requestForRun<T>(
+  run: ActiveMission,
+  cloud: LearningCloud,
+  request: () => Promise<T>,
+): Promise<T> {
   try {
-    return await ask();
+    return await request();
   } catch (error) {
     if (!(error instanceof LearningRefusal && error.status === 404)) throw error;
     await openMissionRun(cloud, run);
-    return ask();
+    return request();
   }
 }
 

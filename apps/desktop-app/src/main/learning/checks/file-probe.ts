@@ -6,13 +6,13 @@ import { isExplorerHiddenPath } from '@zolt/agent-runtime/tools/portable/workspa
 const MAX_BYTES = 1_048_576;
 const TIME_LIMIT_MS = 5_000;
 
-/** A pattern can take for ever, so it works on a thread of its own that can be ended. */
+/** Runs in a worker thread, which can be terminated if the pattern takes forever. */
 const PROBE = `
 const { parentPort, workerData: { text, pattern } } = require('node:worker_threads');
 parentPort.postMessage(new RegExp(pattern, 'm').test(text));
 `;
 
-/** Whether the start of a project's file matches a pattern; undefined when that cannot be found out. */
+/** Whether the start of a project file matches a pattern. Undefined if that cannot be determined. */
 export async function fileMatches(
   workspaceRoot: string,
   path: string,
@@ -20,9 +20,9 @@ export async function fileMatches(
 ): Promise<boolean | undefined> {
   let text: string;
   try {
-    text = new TextDecoder().decode(await readStart(workspaceRoot, path)); // leaves out an editor's byte-order mark
+    text = new TextDecoder().decode(await readStart(workspaceRoot, path)); // also removes a byte order mark
   } catch {
-    return false; // it is no file, or nobody can read it
+    return false; // not a readable file
   }
   const limit = new Promise<undefined>((resolve) => {
     setTimeout(resolve, TIME_LIMIT_MS, undefined).unref();
@@ -32,7 +32,7 @@ export async function fileMatches(
     worker = new Worker(PROBE, { eval: true, workerData: { text, pattern } });
     return await Promise.race([once(worker, 'message').then(([matches]) => matches === true), limit]);
   } catch (error) {
-    // Anything else, such as too little memory, says nothing about the student's work.
+    // An invalid pattern fails the check. Other errors, such as too little memory, say nothing about the work.
     return error instanceof Error && error.name === 'SyntaxError' ? false : undefined;
   } finally {
     void worker?.terminate();

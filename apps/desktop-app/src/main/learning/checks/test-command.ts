@@ -12,28 +12,28 @@ import { MAX_SCAN } from './validator-output';
 
 export type Command = readonly [program: string, ...args: string[]];
 
-/** How a test command ended, and what it had to say. */
+/** How a test command ended, and what it printed. */
 export interface CommandOutcome {
-  /** Null when it could not be started, was ended by a signal or had to be stopped. */
+  /** Null if the command could not be started, was killed by a signal or had to be stopped. */
   exitCode: number | null;
-  /** Only the end of a long one. */
+  /** Only the end, if the output is long. */
   output: string;
   errorOutput: string;
-  /** For the student, where there is no exit code. */
+  /** Message for the student if there is no exit code. */
   failure?: string;
 }
 
-/** Stands for the suite that the mission names; no suite can have this name. */
+/** Placeholder for the suite that a mission names. No suite can have this name. */
 export const SUITE_SLOT = '<suite>';
 
-/** Comes with a starter and tells in a line of its output what each test found. */
+/** Test runner that comes with a starter. Prints the results of all tests in one line of JSON. */
 export const HARNESS = 'evals/run.mjs';
 
 const PYTHON = process.platform === 'win32' ? 'python' : 'python3';
 
 const harness = (suite: string): Command => [process.execPath, HARNESS, suite, '--json'];
 
-/** All that a mission can have run. It chooses one, and never composes a command. */
+/** The only commands that a mission can run. A mission names one of these templates instead of a command. */
 export const TEMPLATE_COMMANDS: ReadonlyMap<string, Command> = new Map<string, Command>([
   ['pytest_project', [PYTHON, '-m', 'pytest', '-q', '--tb=no']],
   ['vitest_project', ['npx', '--no-install', 'vitest', 'run']],
@@ -48,12 +48,12 @@ export const TEMPLATE_COMMANDS: ReadonlyMap<string, Command> = new Map<string, C
 
 const TIME_LIMIT_MS = 120_000;
 const MAX_OUTPUT_BYTES = 32 * 1024 * 1024;
-/** Exit codes of a shell, and of what Windows has in the place of a missing Python. */
+/** Exit codes for a missing program: 127 from a shell, 9009 from the Windows placeholder for Python. */
 const NOT_FOUND: readonly (number | null)[] = [127, 9009];
-/** Above it, a signal has ended the program. */
+/** A higher exit code means that a signal has ended the program. */
 const KILLED = 128;
 
-/** The command of a check; nothing when the mission names one that there is not. */
+/** Returns the command of a check. Undefined if the mission names an unknown template or an invalid suite. */
 export function commandOf({
   template,
   suite = '',
@@ -63,7 +63,7 @@ export function commandOf({
   return MISSION_SUITE_PATTERN.test(suite) ? harness(suite) : undefined;
 }
 
-/** Runs the project's own code, so nothing of it goes on afterwards. Never fails. */
+/** Runs a test command, then stops any processes that the command has left running. Never rejects. */
 export async function runTestCommand(
   command: Command,
   folder: ShellSandboxOptions,
@@ -92,13 +92,13 @@ export async function runTestCommand(
     tests.stop();
   };
   tests.onOutput((stream, text) => {
-    const { bytes } = take(printed[stream], text);
+    const { bytes } = append(printed[stream], text);
     if (bytes > MAX_OUTPUT_BYTES) stop(mt('check.printedTooMuch'));
   });
   const timer = setTimeout(() => stop(mt('check.tookTooLong')), TIME_LIMIT_MS);
   const exitCode = await tests.ended;
   clearTimeout(timer);
-  tests.stop(); // what the tests have left running
+  tests.stop(); // stops processes that the tests have left running
 
   if (tests.pid === undefined || NOT_FOUND.includes(exitCode)) return notStarted;
   const { stdout, stderr } = printed;
@@ -109,12 +109,12 @@ export async function runTestCommand(
 }
 
 interface Printed {
-  /** Its end, where everything that is read later stands. */
+  /** The end of the output, which is all that the parser needs. */
   text: string;
   bytes: number;
 }
 
-function take(printed: Printed, text: string): Printed {
+function append(printed: Printed, text: string): Printed {
   printed.bytes += Buffer.byteLength(text);
   printed.text += text;
   if (printed.text.length > 2 * MAX_SCAN) printed.text = printed.text.slice(-MAX_SCAN);

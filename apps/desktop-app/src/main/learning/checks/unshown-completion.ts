@@ -1,30 +1,30 @@
 import type { CompleteMissionResult } from '@zolt/agent-runtime/protocol/learning';
-import type { MissionScene } from '../learning';
+import type { CapturedRun } from '../learning';
 import type { ActiveMission } from '../mission-runtime';
 
-/** Keeps the end of a mission for the page: the one that has asked for it may have been loaded anew since. */
+/** Keeps the result of a completed mission until a page has shown it, because the page may reload while it waits. */
 export interface UnshownCompletion {
   run(): ActiveMission | null;
   answerFor(missionRunId: unknown): Promise<CompleteMissionResult> | undefined;
-  keep(scene: MissionScene, answer: Promise<CompleteMissionResult>): Promise<CompleteMissionResult>;
-  /** A page has shown it. */
+  keep(captured: CapturedRun, answer: Promise<CompleteMissionResult>): Promise<CompleteMissionResult>;
+  /** Call this when a page has shown the result. */
   forget(missionRunId: unknown): void;
 }
 
 export function createUnshownCompletion(): UnshownCompletion {
-  let kept: { scene: MissionScene; answer: Promise<CompleteMissionResult> } | undefined;
+  let kept: { captured: CapturedRun; answer: Promise<CompleteMissionResult> } | undefined;
 
-  /** Whoever signs in next has completed nothing. */
-  const current = () => (kept?.scene.account.signal.aborted ? undefined : kept);
+  /** The kept result, unless its account has signed out. */
+  const current = () => (kept?.captured.account.signal.aborted ? undefined : kept);
 
   return {
-    run: () => current()?.scene.run ?? null,
+    run: () => current()?.captured.run ?? null,
     answerFor(missionRunId) {
       const found = current();
-      return found?.scene.run.missionRunId === missionRunId ? found?.answer : undefined;
+      return found?.captured.run.missionRunId === missionRunId ? found?.answer : undefined;
     },
-    async keep(scene, answer) {
-      const mine = { scene, answer };
+    async keep(captured, answer) {
+      const mine = { captured, answer };
       kept = mine;
       let hasEnded = false;
       try {
@@ -32,12 +32,12 @@ export function createUnshownCompletion(): UnshownCompletion {
         hasEnded = !('results' in outcome);
         return outcome;
       } finally {
-        // A mission that goes on has its results with it, and can be completed again.
+        // An outcome with `results` leaves the mission open. Forget it, so that the student can try again.
         if (!hasEnded && kept === mine) kept = undefined;
       }
     },
     forget(missionRunId) {
-      if (kept?.scene.run.missionRunId === missionRunId) kept = undefined;
+      if (kept?.captured.run.missionRunId === missionRunId) kept = undefined;
     },
   };
 }

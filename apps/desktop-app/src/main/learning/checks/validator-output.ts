@@ -5,11 +5,11 @@ import type { ValidatorDetail } from '@zolt/agent-runtime/protocol/learning';
 export const MAX_FAILURES = 20;
 export const MAX_MESSAGE = 300;
 export const MAX_RAW = 2_000;
-/** Of the output's end, where the harness has its line. */
+/** Number of characters at the end of the output that are searched for the harness's result line. */
 export const MAX_SCAN = 262_144;
 export const MAX_LINE = 65_536;
 
-/** What a test command says about its failure; nothing when it was silent. */
+/** Extracts the test results from a command's output. Undefined if the command printed nothing. */
 export function parseValidatorOutput(output: string, errorOutput: string): ValidatorDetail | undefined {
   const { harness, count } = harnessLines(output);
   const raw = harness ? '' : tail([tail(output), tail(errorOutput)].filter(Boolean).join('\n'));
@@ -30,7 +30,9 @@ export function parseValidatorOutput(output: string, errorOutput: string): Valid
   };
 }
 
-/** The line in which the test harness sums up, unless the student's own code has printed another one. */
+/**
+ * Finds the harness's result line. Returns only the count if there are several: the student's code may print one, too.
+ */
 export function harnessLines(output: string): { harness?: Record<string, unknown>; count: number } {
   const found = output
     .slice(-MAX_SCAN)
@@ -47,7 +49,7 @@ function parseHarnessLine(line: string): Record<string, unknown>[] {
     const value: unknown = JSON.parse(line);
     return isRecord(value) && value.harness === 1 ? [value] : [];
   } catch {
-    return []; // some other output
+    return []; // not a result line
   }
 }
 

@@ -66,22 +66,22 @@ function runHarness(code: string) {
 }
 const line = (rest: object) => `console.log(${JSON.stringify(JSON.stringify({ harness: 1, ...rest }))});`;
 
-/** A program that writes to this file over and over has ended. */
-const expectNoBeat = () =>
+/** Waits until the program that keeps writing to the file "beat" has ended. */
+const expectProgramEnded = () =>
   vi.waitFor(async () => {
     const beat = readFileSync(join(project, 'beat'), 'utf8');
     await wait(200);
     expect(readFileSync(join(project, 'beat'), 'utf8')).toBe(beat);
   });
 
-/** As if somebody had waited for minutes once something has begun. */
-async function passTimeOnce(hasBegun: () => boolean): Promise<void> {
+/** Skips two minutes as soon as `hasBegun` returns true. */
+async function skipTimeOnce(hasBegun: () => boolean): Promise<void> {
   while (!hasBegun()) await new Promise(setImmediate);
-  vi.advanceTimersByTime(122_000); // with the time that a program gets to end by itself
+  vi.advanceTimersByTime(122_000); // the time limit, plus the time that a program gets to exit
   vi.useRealTimers();
 }
 
-it('looks at files of the project, and at nothing else', async () => {
+it('checks only visible files inside the project', async () => {
   writeFileSync(join(project, 'notes.md'), '\uFEFF# Title\nA wish');
   writeFileSync(join(project, 'large.txt'), `${' '.repeat(1_048_576)}end`);
   mkdirSync(join(project, '.zolt'));
@@ -111,22 +111,22 @@ it('looks at files of the project, and at nothing else', async () => {
   }
 });
 
-it('blames no work for a pattern that needs too much memory', async () => {
+it('reports an error instead of a failure if a pattern needs too much memory', async () => {
   writeFileSync(join(project, 'a.txt'), `${'a'.repeat(1_048_575)}!`);
   expect(await resultOf(file('a.txt', '^(?:(((((((a)))))))|b)*$'))).toBe('error');
 });
 
-it('gives up on a pattern that takes for ever', async () => {
+it('stops a pattern that takes forever', async () => {
   writeFileSync(join(project, 'a.txt'), `${'a'.repeat(50)}b`);
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   const result = resultOf(file('a.txt', '^(a+)+$'));
-  await passTimeOnce(() => vi.getTimerCount() > 0);
+  await skipTimeOnce(() => vi.getTimerCount() > 0);
   expect(await result).toBe('error');
 });
 
 describe.each([
   ['in the sandbox', undefined],
-  ['on a computer without one', '0'],
+  ['without a sandbox', '0'],
 ])('a harness %s', (_place, ZOLT_SANDBOX) => {
   beforeEach(() => {
     vi.stubEnv('ZOLT_SANDBOX', ZOLT_SANDBOX);
@@ -153,19 +153,23 @@ describe.each([
         detail: { failures: [{ name: 'win', message: 'No win' }], failed: 1 },
       },
     ],
-    ['exits well all the same', line({ failed: 2 }), { report: { result: 'fail' }, detail: { failed: 2 } }],
     [
-      'is ended by the game before it has said anything',
+      'reports failures but exits with code 0',
+      line({ failed: 2 }),
+      { report: { result: 'fail' }, detail: { failed: 2 } },
+    ],
+    [
+      'is ended by the game before it has printed a result',
       'process.reallyExit(0)',
       { report: { result: 'fail' }, detail: { raw: expect.stringMatching(/./) } },
     ],
     [
-      'is spoken for by the game',
+      'prints its result beside a fake one from the game',
       line({ passed: 9 }) + line({ failed: 1 }),
       { report: { result: 'fail' }, detail: { ambiguous: true } },
     ],
     [
-      'breaks',
+      'throws an error',
       'console.log("out"); throw new Error("why")',
       { report: { result: 'fail' }, detail: { raw: expect.stringMatching(/^out\n.*why/s) } },
     ],
@@ -178,7 +182,7 @@ describe.each([
     expect(await runHarness(code)).toMatchObject(outcome);
   });
 
-  it('that prints without end is ended, also when it does not want to', async () => {
+  it('that prints endlessly is stopped, even if it ignores SIGTERM', async () => {
     const code = `
       import { writeFileSync } from 'node:fs';
       process.on('SIGTERM', () => {});
@@ -188,21 +192,21 @@ describe.each([
       };
       print();`;
     expect((await runHarness(code)).report?.result).toBe('error');
-    await expectNoBeat();
+    await expectProgramEnded();
   });
 
-  it('that never ends by itself is ended', async () => {
-    await startShellSandbox({ workspaceRoot: project }); // it needs the clock
+  it('that never ends is stopped after two minutes', async () => {
+    await startShellSandbox({ workspaceRoot: project }); // needs real timers
     vi.useFakeTimers({ toFake: ['setTimeout'] });
     const execution = runHarness('import "node:fs"; for (;;);');
-    await passTimeOnce(() => vi.getTimerCount() > 0);
+    await skipTimeOnce(() => vi.getTimerCount() > 0);
     expect(await execution).toMatchObject({
       report: { result: 'error' },
       detail: { raw: expect.stringContaining('2분') },
     });
   });
 
-  it('reaches neither the files beside the project nor the sign-in of the student', async () => {
+  it('can access neither files outside the project nor the student’s sign-in', async () => {
     vi.stubEnv('HOME', base);
     vi.stubEnv('NODE_OPTIONS', `--import=${join(base, 'diary.txt')}`);
     writeFileSync(join(base, 'diary.txt'), 'secret');
@@ -228,7 +232,7 @@ describe.each([
 
 const inSandbox = it.skipIf(!canConfine);
 
-inSandbox('keeps the tests off the network, and lets them try a server of their own', async () => {
+inSandbox('blocks the network for tests, except for a server that they start themselves', async () => {
   const server = createServer((_request, response) => response.end('hi')).listen(0, '127.0.0.1');
   onTestFinished(() => void server.close());
   await once(server, 'listening');
@@ -258,8 +262,8 @@ inSandbox('keeps the tests off the network, and lets them try a server of their 
   expect(await runHarness(code)).toMatchObject({ detail: { failures: [{ name: '200,ECONNREFUSED,403' }] } });
 });
 
-// Without a sandbox they can start nothing.
-inSandbox('ends what the tests leave running, though it holds their output', async () => {
+// Without a sandbox, the tests cannot start other processes.
+inSandbox('stops processes that the tests leave running, even if these keep the output open', async () => {
   const code = `
     import { spawn } from 'node:child_process';
     import { existsSync } from 'node:fs';
@@ -268,11 +272,11 @@ inSandbox('ends what the tests leave running, though it holds their output', asy
     ${line({ failed: 0 })}
     process.exit(0);`;
   expect((await runHarness(code)).report?.result).toBe('pass');
-  await expectNoBeat();
+  await expectProgramEnded();
 });
 
 test.each([[[]], [['bwrap', 'socat', 'bash']]])(
-  'names the program that is missing beside %j',
+  'names the missing program if only %j are installed',
   async (found) => {
     for (const name of found) symlinkSync(join('/usr/bin', name), join(base, name));
     vi.stubEnv('PATH', base);
@@ -283,7 +287,7 @@ test.each([[[]], [['bwrap', 'socat', 'bash']]])(
   },
 );
 
-it('lets a mission pass only when every check that could run did', async () => {
+it('lets a mission pass only if all checks on this computer pass', async () => {
   writeFileSync(join(project, 'a.txt'), '');
   const judged: MissionValidator = { ...check, type: 'semantic', rubric: 'Is it good?' };
   const passes = async (...validators: MissionValidator[]) =>
@@ -296,7 +300,7 @@ it('lets a mission pass only when every check that could run did', async () => {
   expect(await passes(exists('a.txt'), { ...core, template: 'pytest_project' })).toBe(false);
 });
 
-it('keeps a long story short', () => {
+it('shortens long test output', () => {
   const tests = Array.from({ length: 30 }, () => ({ name: 'x'.repeat(400), ok: false }));
   const output = `${JSON.stringify({ harness: 1, suites: [{ tests }, 5], needsSetup: 5 })}\n{"harness": 1`;
   const { failures } = parseValidatorOutput(output, '') ?? {};

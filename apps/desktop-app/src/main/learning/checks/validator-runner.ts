@@ -21,11 +21,11 @@ export interface ValidatorRunOptions {
   spec: MissionSpec;
   triggeredBy: ValidatorRunReport['triggeredBy'];
   now?(): string;
-  /** Ends what runs; the results are then worth nothing. */
+  /** Stops the checks. Their results must then be ignored. */
   signal?: AbortSignal;
 }
 
-/** What became of one check. */
+/** The outcome of one check. */
 export interface ValidatorExecution {
   validator: MissionValidator;
   /** Null for a check that was not run. */
@@ -34,7 +34,7 @@ export interface ValidatorExecution {
   detail?: ValidatorDetail;
 }
 
-/** Runs a mission's checks on the student's work, one after another. Every problem ends up in a result. */
+/** Runs a mission's checks one after another. Problems are reported as results, not thrown. */
 export async function runValidators(options: ValidatorRunOptions): Promise<ValidatorExecution[]> {
   const executions: ValidatorExecution[] = [];
   for (const validator of options.spec.validators) {
@@ -71,7 +71,7 @@ export async function runOne(
   }
 }
 
-/** What a demonstration reports, without a look at the work. */
+/** Reports every check as passed without running it, for the demo mode. */
 export function demoPassExecutions(
   options: Omit<ValidatorRunOptions, 'workspaceRoot'>,
 ): ValidatorExecution[] {
@@ -81,7 +81,7 @@ export function demoPassExecutions(
   }));
 }
 
-/** Whether the work is good enough to be assessed. What only the learning service can judge does not count yet. */
+/** Whether the work is good enough to be assessed. Ignores checks that only the learning service can judge. */
 export function allReportedPass(executions: readonly ValidatorExecution[]): boolean {
   const reports = executions.flatMap(({ report }) => report ?? []);
   return (
@@ -91,7 +91,7 @@ export function allReportedPass(executions: readonly ValidatorExecution[]): bool
   );
 }
 
-/** Where a file or folder of the project really lies; null when it is not there, is hidden or lies elsewhere. */
+/** Returns the real path of a project file or folder. Null if it is missing, hidden or outside the project. */
 export async function resolveContained(workspaceRoot: string, target: string): Promise<string | null> {
   const named = resolveWithinWorkspace(workspaceRoot, target, { allowDenied: true });
   if (!named.ok || isExplorerHiddenPath(named.path.relative)) return null;
@@ -103,7 +103,7 @@ export async function resolveContained(workspaceRoot: string, target: string): P
   }
 }
 
-/** A failing command fails the check; a passing one passes it, unless there is a harness: then that has to say so. */
+/** Runs the tests of a check. Exit code 0 means a pass. With a harness, the output must report a pass, too. */
 async function runTests(
   id: string,
   command: Command,
@@ -134,7 +134,7 @@ function reporter(
     now = () => new Date().toISOString(),
   }: Omit<ValidatorRunOptions, 'workspaceRoot'>,
 ): (result: ValidatorRunReport['result']) => ValidatorRunReport {
-  const beginning = {
+  const commonFields = {
     reportId: `vrep_${randomUUID()}`,
     missionRunId,
     validatorId: validator.id,
@@ -144,5 +144,5 @@ function reporter(
     validatorType: validator.type,
     ...(validator.type === 'code_execution' && { template: validator.template }),
   };
-  return (result) => ({ ...beginning, result });
+  return (result) => ({ ...commonFields, result });
 }

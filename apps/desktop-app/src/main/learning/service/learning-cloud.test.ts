@@ -29,7 +29,7 @@ const finished = (missionRunId: string, task: string): AssessRequest => ({
 const open = (missionRunId: string) =>
   cloud.openMissionRun({ missionRunId, missionId: 'm', specVersion: 1, targetCapabilityIds: ['evaluation'] });
 
-it('has missions assessed once each, and learns what they taught', async () => {
+it('has each mission assessed once, and fetches what the student has learned', async () => {
   await expect(cloud.assess(finished('run-1', 'a'))).rejects.toThrow('mission_run_not_found');
   await open('run-1');
   const [first, second] = await Promise.allSettled([
@@ -84,12 +84,12 @@ it('asks how much help to give, and for a hint', async () => {
   );
 });
 
-it('reports nothing when there is nothing to report', async () => {
+it('sends no request for an empty list of reports', async () => {
   await cloud.reportValidatorRuns([]);
   expect(services.requests).toEqual([]);
 });
 
-it('goes on without a service that stays silent', async () => {
+it('stops waiting for a service that does not respond', async () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   services.disturb(() => new Promise(() => {}));
   const timeouts = { fetchState: 50, hint: 50 };
@@ -99,28 +99,22 @@ it('goes on without a service that stays silent', async () => {
   expect(warn).toHaveBeenCalledWith('[ZOLT] hint timed out after 50ms');
 });
 
-it("fails where a school's filter takes what the service should have got", async () => {
+it("fails if a school's web filter answers instead of the service", async () => {
   services.disturb(() => ({ filtered: 200 }));
   await expect(open('run-1')).rejects.toThrow('A page came');
 });
 
 it.each([
-  ['a broken service', 500, '{}', 'HTTP 500', null],
+  ['an HTTP error', 500, '{}', 'HTTP 500', null],
+  ['a malformed response', 200, '{"scaffoldLevel":"S9","reason":"author","hint":" "}', 'malformed', null],
   [
-    'an answer of another kind',
-    200,
-    '{"scaffoldLevel":"S9","reason":"author","hint":" "}',
-    'malformed',
-    null,
-  ],
-  [
-    'a hint among blanks',
+    'a malformed response with a valid hint',
     200,
     '{"scaffoldLevel":"S1","reason":"mood","hint":" Look. "}',
     'malformed',
     'Look.',
   ],
-])('tells %s from a usable one', async (_case, status, body, failure, hint) => {
+])('handles %s', async (_case, status, body, failure, hint) => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const fetchImpl = async () => new Response(body, { status });
   const misled = createLearningCloud({ baseUrl: services.cloudUrl, token: 't', fetchImpl });

@@ -12,14 +12,14 @@ import type { Account, SessionState } from '../../accounts/session-state';
 import type { AppConfig } from '../../config';
 import { readAssessment, readLearningState } from './service-answers';
 
-/** The service that knows what each student has learned, as one signed-in person reaches it. */
+/** Client of the learning service, which records what the student has learned. Each client works for one account. */
 export interface LearningCloud {
   openMissionRun(record: MissionRunOpenRequest): Promise<void>;
   saveAnswer(record: AnswerRecord): Promise<void>;
   reportValidatorRuns(reports: readonly ValidatorRunReport[]): Promise<void>;
   assess(record: AssessRequest): Promise<AssessResult>;
   orchestrate(record: OrchestrateRequest, timeoutMs?: number): Promise<OrchestrateDecision>;
-  /** Null when the service has none to give or takes too long. */
+  /** Null if the service has no hint or takes too long. */
   hint(record: HintRequest): Promise<string | null>;
   fetchState(): Promise<LearningState>;
 }
@@ -48,7 +48,7 @@ export interface ValidatorRunReport {
   observedAt: string;
   triggeredBy: 'user' | 'system';
   validatorType: MissionValidator['type'];
-  /** Of a test command only. */
+  /** Only for test commands. */
   template?: string;
   result: 'pass' | 'fail' | 'error';
 }
@@ -81,7 +81,7 @@ export interface HintRequest {
   checks: HintCheck[];
   files: { path: string; excerpt: string }[];
   locale: 'ko' | 'en';
-  /** From 2 to 5, when the student asks again. */
+  /** From 2 to 5 if the student asks again, otherwise undefined. */
   attempt?: number;
 }
 
@@ -101,20 +101,20 @@ export const DEFAULT_LEARNING_TIMEOUTS = {
 };
 
 export const LEARNING_TIMEOUT_ERROR = 'learning_timeout';
-/** What the service can say against an assessment, by HTTP status. */
-const REFUSALS_OF_ASSESS: ReadonlyMap<number, string> = new Map([
+/** Reasons for which the service refuses an assessment, by HTTP status. */
+const ASSESS_REFUSALS: ReadonlyMap<number, string> = new Map([
   [409, 'assessment_in_progress'],
   [404, 'mission_run_not_found'],
 ]);
 const DECISION_REASONS = ['author', 'orchestrator', 'challenge'] as const;
 const LOGGED_REFUSAL_CHARS = 200;
 
-/** The service has refused a request or, if there is no `status`, has not answered in time. */
+/** Thrown if the service refuses a request. Without a `status`, the request has timed out. */
 export class LearningRefusal extends Error {
   constructor(
     message: string,
     readonly status?: number,
-    /** The code by which the page tells why a mission was not judged. */
+    /** Code that tells the page why a mission was not assessed. */
     readonly reason = message,
   ) {
     super(message);
@@ -124,7 +124,7 @@ export class LearningRefusal extends Error {
 export function createLearningCloud({ timeouts, ...access }: LearningCloudOptions): LearningCloud {
   const limits = { ...DEFAULT_LEARNING_TIMEOUTS, ...timeouts };
 
-  async function ask(path: string, timeoutMs: number, body?: object): Promise<Response> {
+  async function request(path: string, timeoutMs: number, body?: object): Promise<Response> {
     try {
       const method = body ? 'POST' : 'GET';
       return await callService(access, `/v2/learning/${path}`, { method, body, timeoutMs });
@@ -133,23 +133,23 @@ export function createLearningCloud({ timeouts, ...access }: LearningCloudOption
     }
   }
 
-  async function tell(path: string, timeoutMs: number, body: object, failure: string): Promise<void> {
-    const response = await ask(path, timeoutMs, body);
+  async function post(path: string, timeoutMs: number, body: object, failure: string): Promise<void> {
+    const response = await request(path, timeoutMs, body);
     await response.body?.cancel();
     assertAccepted(response, failure);
   }
 
   return {
     openMissionRun: (record) =>
-      tell('mission-runs', limits.openMissionRun, record, 'mission run open failed'),
-    saveAnswer: (record) => tell('answers', limits.saveAnswer, record, 'answer save failed'),
+      post('mission-runs', limits.openMissionRun, record, 'mission run open failed'),
+    saveAnswer: (record) => post('answers', limits.saveAnswer, record, 'answer save failed'),
     async reportValidatorRuns(runs) {
       if (runs.length === 0) return;
-      await tell('validator-runs', limits.reportValidatorRuns, { runs }, 'validator report failed');
+      await post('validator-runs', limits.reportValidatorRuns, { runs }, 'validator report failed');
     },
     async assess(record) {
-      const response = await ask('assess', limits.assess, record);
-      const refusal = REFUSALS_OF_ASSESS.get(response.status);
+      const response = await request('assess', limits.assess, record);
+      const refusal = ASSESS_REFUSALS.get(response.status);
       if (refusal) throw new LearningRefusal(refusal, response.status);
       assertAccepted(response, 'assess failed');
       const assessment = readAssessment(await response.json());
@@ -157,7 +157,7 @@ export function createLearningCloud({ timeouts, ...access }: LearningCloudOption
       return assessment;
     },
     async orchestrate(record, timeoutMs = limits.orchestrate) {
-      const response = await ask('orchestrate', timeoutMs, record);
+      const response = await request('orchestrate', timeoutMs, record);
       assertAccepted(response, 'orchestrate failed');
       const decision: unknown = await response.json();
       if (!isDecision(decision)) throw new Error('orchestrate returned malformed decision');
@@ -165,7 +165,7 @@ export function createLearningCloud({ timeouts, ...access }: LearningCloudOption
     },
     async hint(record) {
       try {
-        const response = await ask('hint', limits.hint, record);
+        const response = await request('hint', limits.hint, record);
         if (response.ok) return hintOf(await response.json());
         const refusal = (await response.text().catch(() => '')).slice(0, LOGGED_REFUSAL_CHARS);
         console.warn(`[ZOLT] hint rejected: HTTP ${response.status} ${refusal}`);
@@ -176,7 +176,7 @@ export function createLearningCloud({ timeouts, ...access }: LearningCloudOption
       return null;
     },
     async fetchState() {
-      const response = await ask('state', limits.fetchState);
+      const response = await request('state', limits.fetchState);
       assertAccepted(response, 'learning state failed');
       const state = readLearningState(await response.json());
       if (!state) throw new Error('learning state is malformed');
@@ -197,7 +197,7 @@ export function learningCloudFromSession(
   return currentAccount ? learningCloudFor(currentAccount, config) : null;
 }
 
-/** Whether the service would refuse the same request again, because of what it holds. */
+/** Whether the service would refuse the same request again because of its content. */
 export function isRefusedForGood(error: unknown): boolean {
   return error instanceof LearningRefusal && [400, 404, 413, 422].includes(error.status ?? 0);
 }

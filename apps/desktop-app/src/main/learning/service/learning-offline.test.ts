@@ -27,7 +27,7 @@ it('keeps the newest reports of each person, oldest first', () => {
   expect(readPendingReports(userDataDir, 'mina')).toEqual([]);
 });
 
-it('remembers each mission of a demonstration once', () => {
+it('remembers each mission from the demo mode once', () => {
   for (const id of ['b', 'a', 'b']) recordDemoCompletion(userDataDir, id);
   expect(readDemoCompletions(userDataDir)).toEqual(['b', 'a']);
 });

@@ -5,7 +5,7 @@ import { openJsonFile } from '@zolt/agent-runtime/storage/json-store';
 import type { ValidatorRunReport } from './learning-cloud';
 import { readLearningState } from './service-answers';
 
-/** The most reports of checks that wait for the learning service; the oldest give way. */
+/** Limit for queued reports to the learning service. The oldest reports are dropped first. */
 export const MAX_PENDING = 200;
 
 export function cacheLearningState(userDataDir: string, accountKey: string, state: LearningState): void {
@@ -16,7 +16,7 @@ export function readCachedLearningState(userDataDir: string, accountKey: string)
   return stateFile(userDataDir, accountKey).read() ?? null;
 }
 
-/** Lets a start without the service know of a mission that was just completed. */
+/** Adds a completed mission to the cached state, so that the app still knows about it after an offline start. */
 export function addToCachedState(userDataDir: string, accountKey: string, missionId: string): void {
   const known = readCachedLearningState(userDataDir, accountKey);
   if (!known) return;
@@ -24,7 +24,7 @@ export function addToCachedState(userDataDir: string, accountKey: string, missio
   cacheLearningState(userDataDir, accountKey, { ...known, completedMissionIds });
 }
 
-/** Keeps reports that the learning service did not get. */
+/** Keeps reports that could not be sent to the learning service. */
 export function queuePendingReports(
   userDataDir: string,
   accountKey: string,
@@ -44,7 +44,7 @@ export function clearPendingReports(userDataDir: string, accountKey: string): vo
   write(reportsFile(userDataDir, accountKey), '[]');
 }
 
-/** The missions that were completed on this computer alone, in a demonstration without the learning service. */
+/** The missions that were completed in the demo mode while the learning service was unavailable. */
 export function readDemoCompletions(userDataDir: string): string[] {
   return demoFile(userDataDir).read() ?? [];
 }
@@ -71,7 +71,7 @@ function accountFile(userDataDir: string, accountKey: string, name: string): str
   return join(userDataDir, 'learning-offline', sha256(accountKey), name);
 }
 
-/** What is lost here is had again from the service, or was only a copy of what it should have got. */
+/** Only logs an error: the state can be fetched again, and a lost report must not stop a mission's completion. */
 function write(file: { write(json: string): void }, json: string): void {
   try {
     file.write(json);

@@ -8,8 +8,8 @@ import { LEARNING_TIMEOUT_ERROR, learningCloudFromSession } from './learning-clo
 import { cacheLearningState, readCachedLearningState, readDemoCompletions } from './learning-offline';
 
 /**
- * What the student has learned so far, as the learning service knows it or as it was known here last. Nobody waits
- * long for what is known, unless they are patient: then only a service that cannot be reached is passed over.
+ * Returns what the student has learned so far, from the learning service or else from the cache. If there is a cached
+ * state, waits only briefly for the service, unless `isPatient` is true.
  */
 export async function fetchLearningState(
   state: SessionState,
@@ -33,7 +33,8 @@ export async function fetchLearningState(
       LEARNING_TIMEOUT_ERROR,
     );
   } catch (error) {
-    const cached = readCachedLearningState(userDataDir, accountKey); // an earlier answer may have come meanwhile
+    // Read again, because an earlier request may have updated the cache meanwhile.
+    const cached = readCachedLearningState(userDataDir, accountKey);
     if (!cached) throw error;
     console.warn(`[ZOLT] learning state from cache: ${errorMessageOf(error)}`);
     known = { ...cached, stale: true };

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { readAssessment, readLearningState } from './service-answers';
 
-test('keeps of the learning state what can be shown, and what a rule can be held against', () => {
+test('corrects or drops invalid values of the learning state', () => {
   const row = (given: object) => ({ capabilityId: 'evaluation', level: 1, xp: 0.5, xpToNext: 2, ...given });
   const capabilities = [
     row({ level: '3', reliability: 'high' }),
@@ -35,7 +35,7 @@ test('keeps of the learning state what can be shown, and what a rule can be held
   expect(readLearningState('none')).toBeUndefined();
 });
 
-test('takes nothing for an assessment that judges nothing', () => {
+test('rejects a response that contains no assessment', () => {
   const levelUps = [{ capabilityId: 'evaluation', previousLevel: 0, nextLevel: 1 }, { capabilityId: 'new' }];
   expect(readAssessment({ levelUps })).toEqual({ levelUps: levelUps.slice(0, 1), evidence: [] });
   expect([{}, [], 'fine'].map(readAssessment)).toEqual([undefined, undefined, undefined]);

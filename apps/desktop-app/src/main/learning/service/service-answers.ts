@@ -7,10 +7,7 @@ import type {
   LevelUp,
 } from '@zolt/agent-runtime/protocol/learning';
 
-/**
- * What the learning service answers is looked at here, once: of the named members stays what the app can work with, and
- * all others stay as they are.
- */
+/** Validates a learning state. Corrects or drops invalid values of known properties, and keeps unknown properties. */
 export function readLearningState(value: unknown): LearningState | undefined {
   if (!isRecord(value)) return undefined;
   const { completedMissionIds, capabilities, unlockFacts, ...rest } = value;
@@ -23,7 +20,7 @@ export function readLearningState(value: unknown): LearningState | undefined {
   };
 }
 
-/** The mission ends with it, so an answer that judges nothing must not pass for one. */
+/** Returns undefined for a response that contains no assessment, because such a response must not end the mission. */
 export function readAssessment(value: unknown): AssessResult | undefined {
   if (!isRecord(value)) return undefined;
   const { levelUps, evidence } = value;
@@ -52,7 +49,7 @@ function readCapabilities(value: unknown): CapabilityProgress[] {
   }));
 }
 
-/** Without what no rule could be evaluated against. Some services write a record without members as a list. */
+/** Drops values that unlock rules cannot use. Some services send an empty object as an empty array. */
 function normalizeUnlockFacts(value: unknown): UnlockFacts | undefined {
   const facts = Array.isArray(value) ? {} : value;
   if (!isRecord(facts)) return undefined;

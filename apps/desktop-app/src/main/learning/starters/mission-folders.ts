@@ -11,7 +11,7 @@ export async function learnMissionFolders(projectsBase: string, stores: PackStor
   }
 }
 
-/** What a folder holds tells best to which pack it belongs, also when it came from another computer. */
+/** Records to which pack a folder belongs, judging by its starter. Also works for folders from other computers. */
 export function learnMissionFolder(
   folder: string,
   projectsBase: string | undefined,
@@ -29,12 +29,12 @@ export function learnMissionFolder(
 }
 
 /**
- * The page makes a pack's folder, fills it and begins the mission there, one after another. Throws
- * "conversation_switched" when the student is in another one by now.
+ * Throws "conversation_switched" if the student has left the pack's folder. The page creates the folder, copies the
+ * starter and starts the mission in separate requests, and the student may open another folder in between.
  */
 export function assertStarterFolder(folder: string, starter: string, { scopes, packs }: PackStores): void {
   const isOfStarter = (packId: string | null) => packId !== null && packs.starterOf(packId) === starter;
-  const isMeant = isOfStarter(scopes.missionPackFor(folder)) || readTemplateMarker(folder) === starter;
+  const isRightFolder = isOfStarter(scopes.missionPackFor(folder)) || readTemplateMarker(folder) === starter;
   const hasFolder = scopes.missionFolderClaims().some(({ packId }) => isOfStarter(packId));
-  if (!isMeant && hasFolder) throw new Error('conversation_switched');
+  if (!isRightFolder && hasFolder) throw new Error('conversation_switched');
 }

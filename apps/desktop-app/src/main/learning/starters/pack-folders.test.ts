@@ -49,7 +49,7 @@ it('finds the folder of a pack by its starter, by its claim and by the mission t
   };
 
   makeFolder('default', 'game');
-  const begun = makeFolder('game'); // by a start that was broken off
+  const begun = makeFolder('game'); // left by an interrupted start
   mkdirSync(join(begun, '.zolt'));
   expect(await find('', listed(begun))).toBe(begun);
   writeFileSync(join(begun, 'mine.txt'), '');
@@ -70,7 +70,7 @@ it('finds the folder of a pack by its starter, by its claim and by the mission t
   expect(await find('', new Error('offline'))).toBe('unknown');
 });
 
-it('shows each pack’s game as it looks where the student is or plays it', async () => {
+it('shows a pack’s cover from the open folder, or else from the folder with its mission', async () => {
   const folders = ['default', 'a', 'b', 'c'].map((name) => makeFolder(name, 'game'));
   for (const folder of folders) await writeCover(folder, png(folder), meta);
   const [, a = '', b = '', c = ''] = folders;
@@ -89,14 +89,14 @@ it('shows each pack’s game as it looks where the student is or plays it', asyn
 test.each([
   ['empty', 0, ''],
   ['too large', COVER_MAX_BYTES + 1, png('')],
-  ['another format', 100, 'JFIF'],
-])('takes no picture that is %s for a cover', async (_case, size, start) => {
+  ['in another format', 100, 'JFIF'],
+])('ignores a cover that is %s', async (_case, size, start) => {
   const folder = makeFolder('game');
   await writeCover(folder, Buffer.concat([Buffer.from(start), Buffer.alloc(size)]), meta);
   expect(await readCoverDataUrl(folder)).toBeNull();
 });
 
-it('keeps a picture of the finished game, but none of a folder that the student has gone to meanwhile', async () => {
+it('saves a cover of the finished game, unless the student has opened another folder meanwhile', async () => {
   const coverAfter = async (folder: string, folderAtCapture: string) => {
     const hosts = { currentWorkspaceRoot: folder } as HostManager;
     const preview = {

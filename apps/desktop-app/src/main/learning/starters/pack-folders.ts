@@ -11,7 +11,7 @@ import type { Account } from '../../accounts/session-state';
 import type { Stores } from '../../accounts/stores';
 import type { Workspace } from '../learning';
 
-/** Where the student works on a pack, so that a mission of it can go on there. */
+/** Finds the folder in which the student works on a pack, so that the next mission can start there. */
 export async function findPackFolder(
   { account: { projectsBase }, workspaceRoot }: Workspace,
   packId: string,
@@ -28,11 +28,11 @@ export async function findPackFolder(
     );
   const begun = claimed.length === 0 ? await findBegunFolder(projectsBase, packId) : undefined;
   const folders = [...marked, ...claimed.filter((folder) => existsSync(folder)), ...(begun ? [begun] : [])];
-  const isPlayed = (folder: string) => missions.readMission(folder)?.packId === packId;
+  const hasMission = (folder: string) => missions.readMission(folder)?.packId === packId;
   if (folders.includes(workspaceRoot)) return { status: 'here' };
-  const target = folders.find(isPlayed) ?? folders[0];
+  const target = folders.find(hasMission) ?? folders[0];
   if (target === undefined) {
-    const lost = claimed.find(isPlayed) ?? claimed.at(-1);
+    const lost = claimed.find(hasMission) ?? claimed.at(-1);
     return { status: 'none', ...(lost !== undefined && { lostFolder: basename(lost) }) };
   }
 
@@ -49,7 +49,7 @@ export async function findPackFolder(
   return { status: 'elsewhere', project: { slug, folderPath, projectId, name } };
 }
 
-/** The packs whose next mission begins in a folder that is there already. */
+/** Returns the packs that have a folder on this computer. */
 export function listPacksWithFolder(
   { projectsBase }: Pick<Account, 'projectsBase'>,
   scopes: Pick<ConversationScopes, 'missionFolderClaims'>,
@@ -59,7 +59,7 @@ export function listPacksWithFolder(
     .flatMap(({ scope, packId }) => (dirname(scope) === projectsBase && existsSync(scope) ? packId : []));
 }
 
-/** Where the first start of a pack got no further than making its project, which has the pack's name. */
+/** Finds the empty project that an interrupted first start of a pack has left. Such a project has the pack's name. */
 async function findBegunFolder(projectsBase: string, packId: string): Promise<string | undefined> {
   const named = (await listProjectFolders(projectsBase)).find((folder) => basename(folder) === packId);
   const names = named === undefined ? [] : await readdir(named);

@@ -2,13 +2,18 @@ import type { ProjectPack } from '@zolt/agent-protocol/course/curriculum';
 import { readInstalledContent } from '@zolt/agent-runtime/content-delivery/content-channel';
 import { readTemplateMarker } from './starters';
 
-/** A folder names the starter that it was made from. Delivered packs may share one, or have another name than theirs. */
+/**
+ * Finds out to which pack a folder belongs. A folder records only its starter. Downloaded packs may share a starter, or
+ * have another id than their starter.
+ */
 export interface PackStarters {
-  /** The pack to which a folder belongs by its starter: the claimed one, if it can be. Null without a starter. */
+  /**
+   * Returns the pack to which a folder belongs, judging by its starter. If the starter leaves this open, prefers
+   * `claim`. Null if the folder has no starter.
+   */
   packOf(folder: string, claim: string | null): string | null;
-  /** The starter of a pack. */
   starterOf(packId: string): string;
-  /** The delivered pack that has the mission today; it may have begun in one of another name. */
+  /** Returns the downloaded pack that contains the mission now. The mission may have started in another pack. */
   packTeaching(missionId: string): ProjectPack | undefined;
 }
 
@@ -25,7 +30,7 @@ export function openPackStarters(userDataDir: string): PackStarters {
       if (starter === null) return null;
       const ids = packs().flatMap(({ id, templateId }) => (templateId === starter ? id : []));
       const isPack = (packId: string | null) => packs().some(({ id }) => id === packId);
-      if (ids.length === 0 && !isPack(starter) && isPack(claim)) return claim; // its starter has got another name
+      if (ids.length === 0 && !isPack(starter) && isPack(claim)) return claim; // the pack's starter was renamed
       return [claim, starter].find((id) => id !== null && ids.includes(id)) ?? ids[0] ?? starter;
     },
     starterOf: (packId) => packs().find(({ id }) => id === packId)?.templateId ?? packId,

@@ -7,7 +7,7 @@ import { promptGoesStaleAfterProvision } from '../project-memory-gate';
 import { assertStarterFolder, learnMissionFolder } from './mission-folders';
 import { type AssetFolders, provisionTemplate, resolveTemplatesDir } from './starters';
 
-/** Makes the open folder that of a pack, and lets the agent know. */
+/** Copies a pack's starter into the open folder, and updates the agent's prompt if necessary. */
 export async function provisionStarter(
   learning: Learning,
   stores: Stores,
@@ -24,7 +24,7 @@ export async function provisionStarter(
     learning.noteProvisioned({ workspaceRoot, templateId });
     learnMissionFolder(workspaceRoot, account.projectsBase, stores);
   }
-  // Whatever the student does next waits for it.
+  // Not awaited, because the student's next message waits for the rebuild anyway.
   void replacement.refreshHostAfterProvision({
     status,
     workspaceRoot,

@@ -46,7 +46,7 @@ function put(path: string, text: string): void {
 const read = (path: string) => readFileSync(join(base, path), 'utf8');
 const provision = (id = 'game') => provisionTemplate(templates, id, project);
 
-it('brings a starter into a project once, with its empty folders', async () => {
+it('copies a starter into a project once, with its empty folders', async () => {
   expect(await provision()).toEqual({ status: 'provisioned', files: ['evals/run.mjs', 'index.html'] });
   expect([readTemplateMarker(project), readdirSync(join(project, 'assets'))]).toEqual(['game', []]);
   rmSync(join(project, 'index.html'));
@@ -56,7 +56,7 @@ it('brings a starter into a project once, with its empty folders', async () => {
   }
 });
 
-it('touches nothing when something is in the way of a starter', async () => {
+it('copies nothing if a starter conflicts with existing files', async () => {
   put('templates/game/assets/cat.svg', 'cat');
   symlinkSync('nowhere', join(project, 'index.html'));
   writeFileSync(join(project, 'assets'), '');
@@ -64,20 +64,20 @@ it('touches nothing when something is in the way of a starter', async () => {
   expect(readdirSync(project).sort()).toEqual(['assets', 'index.html', 'mine.txt']);
 });
 
-it('completes a starter whose copying was killed', async () => {
+it('completes a starter if the app was killed while copying it', async () => {
   put('project/index.html', 'game');
   expect(await provision()).toMatchObject({ status: 'provisioned' });
   expect(read('project/evals/run.mjs')).toBe('shipped');
 });
 
-it('leaves no half starter when the copying fails', async () => {
-  mkdirSync(join(project, '.zolt-template')); // no file can take its place
+it('removes a partial starter if the copying fails', async () => {
+  mkdirSync(join(project, '.zolt-template')); // makes it impossible to write the marker file
   await expect(provision()).rejects.toThrow();
   const files = ['index.html', 'evals/run.mjs'].map((path) => existsSync(join(project, path)));
   expect([files, read('project/mine.txt')]).toEqual([[false, false], 'mine']);
 });
 
-it('puts the checks back as they were shipped, also where links lead elsewhere', async () => {
+it('restores the original checks, and replaces links that lead elsewhere', async () => {
   await provision();
   put('project/evals/own.mjs', 'own');
   put('project/evals/run.mjs', 'cheated');
@@ -97,7 +97,7 @@ it('puts the checks back as they were shipped, also where links lead elsewhere',
   expect(await restoreEvalHarness(templates, project)).toEqual({ restored: true });
 });
 
-it('puts aside what stands in the place of the checks, and deletes none of it', async () => {
+it('renames files that are in the way of the checks instead of deleting them', async () => {
   await provision();
   rmSync(join(project, 'evals'), { recursive: true });
   put('project/evals', 'my notes');
@@ -109,7 +109,7 @@ it('puts aside what stands in the place of the checks, and deletes none of it', 
   expect(kept).toEqual(['shipped', 'my notes', 'own']);
 });
 
-it('prefers what was delivered, pack by pack', () => {
+it('prefers downloaded starters, pack by pack', () => {
   const folders = { userDataDir: join(base, 'data'), resourcesDir: base, appDir: join(base, 'app') };
   put('data/content-channel/assets/templates/new/index.html', '');
   const places = ['new', 'game', 'unknown'].map((id) => resolveTemplatesDir(folders, id));
@@ -119,7 +119,7 @@ it('prefers what was delivered, pack by pack', () => {
   expect(resolveLessonsDir(folders)).toBe(join(base, 'app', 'lessons'));
 });
 
-it('puts the results of a mission aside once, also when there were none yet', async () => {
+it('archives the results of a mission only once, even if there were none', async () => {
   const archive = (folder: string, ...files: string[]) =>
     archiveMissionFiles({ workspaceRoot: project, folder, files });
   put('project/.zolt/workspace.json', '{}');
@@ -140,7 +140,7 @@ it('puts the results of a mission aside once, also when there were none yet', as
   expect(read('project/index.html')).toBe('new work');
 });
 
-it('puts the rest aside, too, after a kill in the middle', async () => {
+it('finishes an archive if the app was killed in the middle', async () => {
   put('project/.history/mission-2.part/wish.md', 'old');
   put('project/wish.md', 'new work');
   const files = ['wish.md', 'mine.txt'];
@@ -159,11 +159,11 @@ test.each([
   ['bad_files', 'ok', ['a/b']],
   ['bad_files', 'ok', []],
   ['bad_files', 'ok', Array(33).fill('a')],
-])('refuses an archive as %s', async (refusal, folder, files) => {
+])('rejects an invalid archive request with %s', async (refusal, folder, files) => {
   await expect(archiveMissionFiles({ workspaceRoot: project, folder, files })).rejects.toThrow(refusal);
 });
 
-it('moves no work out of the project', async () => {
+it('does not archive files through a link that leads out of the project', async () => {
   mkdirSync(join(base, 'outside'));
   symlinkSync(join(base, 'outside'), join(project, '.history'));
   const request = { workspaceRoot: project, folder: 'm', files: ['mine.txt'] };

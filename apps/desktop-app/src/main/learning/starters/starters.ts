@@ -10,19 +10,24 @@ import { STARTER_MARKER } from '@zolt/agent-runtime/tools/portable/workspace-pol
 import type { ShellApp } from '@zolt/desktop-shell/shell';
 import type { FolderFiles } from '@zolt/runner-core/platform/index';
 
-/** Where starters and lessons may lie: what was delivered is newer than what came with the app. */
+/**
+ * Folders that may contain starters and lessons. Downloaded files take precedence over those that came with the app.
+ */
 export type AssetFolders = Pick<ShellApp, 'userDataDir' | 'resourcesDir' | 'appDir'>;
 
-/** Of starters and of the folders in ".history". */
+/** Valid names of starters, and of folders in ".history". */
 export const ASSET_ID_PATTERN = /^[a-z0-9][a-z0-9-]{0,63}$/;
 
 const MAX_MARKER_BYTES = 1_000;
-/** Lets an empty folder be part of a starter. */
+/** File that represents an empty folder in a starter. */
 const PLACEHOLDER = '.keep';
 const HARNESS = 'evals';
 const MAX_SHOWN_CONFLICTS = 10;
 
-/** The first of the places that has the folder, or the entry in it; the app's own where none does. */
+/**
+ * Finds the folder with starters or lessons. If `entry` is given, the folder must contain it. Falls back to the app's
+ * own folder.
+ */
 export function resolveAssetDir(
   { userDataDir, resourcesDir, appDir }: AssetFolders,
   name: 'templates' | 'lessons',
@@ -41,7 +46,7 @@ export function resolveTemplatesDir(folders: AssetFolders, templateId: string): 
   return resolveAssetDir(folders, 'templates', templateId);
 }
 
-/** Whether a starter has come with the app or been delivered. */
+/** Whether the starter exists on this computer, either downloaded or as a part of the app. */
 export function hasStarter(folders: AssetFolders, templateId: string): boolean {
   return (
     ASSET_ID_PATTERN.test(templateId) &&
@@ -53,18 +58,18 @@ export function resolveLessonsDir(folders: AssetFolders): string {
   return resolveAssetDir(folders, 'lessons');
 }
 
-/** The starter from which a project folder was made, if any. */
+/** Returns the id of the starter from which a project folder was made. Null if there is none. */
 export function readTemplateMarker(folder: string): string | null {
   if (folder === '') return null;
   try {
     const marker = projectFiles(folder, denyNothing).readNow(join(folder, STARTER_MARKER), MAX_MARKER_BYTES);
     return decodeText(marker).trim() || null;
   } catch {
-    return null; // most folders have none
+    return null; // most folders have no marker
   }
 }
 
-/** Copies a starter into a project folder, without touching anything that is there. */
+/** Copies a starter into a project folder, without changing existing files. */
 export async function provisionTemplate(
   templatesDir: string,
   templateId: string,
@@ -81,7 +86,7 @@ export async function provisionTemplate(
   return { status: 'provisioned', files: filesOf(entries) };
 }
 
-/** The student can't see the marker, and does not know what they delete with it. */
+/** Recreates the marker file if it is missing: the student cannot see it, and may delete it without knowing. */
 export async function renewTemplateMarker(
   templatesDir: string,
   workspaceRoot: string,
@@ -94,7 +99,7 @@ export async function renewTemplateMarker(
   );
 }
 
-/** Has the checks run as they were shipped, whatever became of them in the project. */
+/** Restores the original test harness, in case its files were changed in the project. */
 export async function restoreEvalHarness(
   templatesDir: string,
   workspaceRoot: string,
@@ -104,17 +109,17 @@ export async function restoreEvalHarness(
   if (!ASSET_ID_PATTERN.test(templateId) || !existsSync(harness)) return { restored: false };
   const project = projectFiles(workspaceRoot, denyNothing);
   for (const { path, isFolder } of [{ path: '', isFolder: true }, ...(await listTree(harness))]) {
-    const place = path ? `${HARNESS}/${path}` : HARNESS;
-    const target = join(workspaceRoot, place);
+    const relativePath = path ? `${HARNESS}/${path}` : HARNESS;
+    const target = join(workspaceRoot, relativePath);
     const found = entryAt(target);
-    // It may be the student's own, and what a link leads to is no test.
+    // Rename anything else at this path, such as a link, because it may be the student's own.
     if (found && !(isFolder ? found.isDirectory() : found.isFile())) {
-      await project.move(target, join(workspaceRoot, await uniquifyRel(workspaceRoot, place)));
+      await project.move(target, join(workspaceRoot, await uniquifyRel(workspaceRoot, relativePath)));
     }
     if (isFolder) continue;
     const shipped = await readFile(join(harness, path));
-    // The preview begins anew with every change.
-    if (!(await holds(project, target, shipped))) await project.replace(target, shipped);
+    // Skip unchanged files, because every change reloads the preview.
+    if (!(await hasContent(project, target, shipped))) await project.replace(target, shipped);
   }
   return { restored: true };
 }
@@ -126,12 +131,12 @@ export function missionUsesEvalHarness({ validators }: MissionSpec): boolean {
 }
 
 interface StarterEntry {
-  /** With "/" between the segments. */
+  /** Relative path, with "/" as separator on every system. */
   path: string;
   isFolder: boolean;
 }
 
-/** Each folder before what is in it; a link counts as what it leads to. */
+/** Lists each folder before its contents. A link counts as the file or folder to which it points. */
 async function listTree(root: string, folder = ''): Promise<StarterEntry[]> {
   const lists = (await readdir(join(root, folder))).sort().map(async (name) => {
     const path = folder ? `${folder}/${name}` : name;
@@ -145,7 +150,7 @@ function filesOf(entries: readonly StarterEntry[]): string[] {
   return entries.flatMap(({ path, isFolder }) => (isFolder || basename(path) === PLACEHOLDER ? [] : path));
 }
 
-/** What the app itself has copied before it was killed is in nobody's way. */
+/** Identical files are no conflict: they may come from an earlier copy that was interrupted. */
 async function findConflicts(
   starter: string,
   entries: readonly StarterEntry[],
@@ -155,7 +160,7 @@ async function findConflicts(
   const conflicts: string[] = [];
   for (const path of filesOf(entries)) {
     const target = join(workspaceRoot, path);
-    if (entryAt(target) && !(await holds(project, target, await readFile(join(starter, path))))) {
+    if (entryAt(target) && !(await hasContent(project, target, await readFile(join(starter, path))))) {
       conflicts.push(path);
     }
   }
@@ -166,7 +171,9 @@ async function findConflicts(
   ];
 }
 
-/** All of it or, when that fails, nothing: half a starter would pass for the student's own work. */
+/**
+ * Copies a starter. If that fails, removes the copied files: a partial starter would look like the student's own work.
+ */
 async function copyStarter(
   starter: string,
   entries: readonly StarterEntry[],
@@ -184,12 +191,12 @@ async function copyStarter(
     }
     await project.replace(join(workspaceRoot, STARTER_MARKER), `${templateId}\n`);
   } catch (error) {
-    await Promise.allSettled(created.map(project.remove)); // the first failure is the one to tell
+    await Promise.allSettled(created.map(project.remove)); // errors here must not hide the first one
     throw error;
   }
 }
 
-async function holds(project: FolderFiles, path: string, bytes: Buffer): Promise<boolean> {
+async function hasContent(project: FolderFiles, path: string, bytes: Buffer): Promise<boolean> {
   return project.read(path, bytes.length).then(
     (found) => bytes.equals(found),
     () => false,
@@ -200,11 +207,11 @@ function entryAt(path: string): Stats | undefined {
   try {
     return lstatSync(path);
   } catch {
-    return undefined; // it is not there, or a file stands where its folder would be
+    return undefined; // not found, or a parent folder is a file
   }
 }
 
-/** A starter may hold pictures and other files that the agent leaves alone. */
+/** Allows all files, because a starter may contain images and other files that are off limits for the agent. */
 function denyNothing(): boolean {
   return false;
 }
