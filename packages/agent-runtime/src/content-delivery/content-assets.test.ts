@@ -16,13 +16,13 @@ const b = asset('lessons/b', 'B');
 it.each([
   ['a wrong checksum', [a, b], [a, { ...b, contentBase64: a.contentBase64 }], /체크섬/],
   ['a wrong size', [a, b], [a, { ...b, contentBase64: '' }], /크기/],
-  ['one that is missing', [a, b], [a], /빠졌습니다: lessons\/b/],
-  ['one that nobody announced', [a], [a, b], /매니페스트에 없는/],
-  ['one that comes twice', [a], [a, a], /두 번/],
-  ['two that some systems take for one', [a, asset('lessons/A', '')], [a, asset('lessons/A', '')], /두 번/],
-  ['one that is no file', [a], [null], /비어/],
-  ['one that is too large', [], [asset('lessons/a', Buffer.alloc(MAX_ASSET_BYTES + 1))], /너무 큽니다/],
-])('keeps the old files at %s', (_case, manifest, payload, problem) => {
+  ['a missing file', [a, b], [a], /빠졌습니다: lessons\/b/],
+  ['a file that the manifest lacks', [a], [a, b], /매니페스트에 없는/],
+  ['a file twice', [a], [a, a], /두 번/],
+  ['two paths that differ only in case', [a, asset('lessons/A', '')], [a, asset('lessons/A', '')], /두 번/],
+  ['a null entry', [a], [null], /비어/],
+  ['a file that is too large', [], [asset('lessons/a', Buffer.alloc(MAX_ASSET_BYTES + 1))], /너무 큽니다/],
+])('keeps the old files if the delivery has %s', (_case, manifest, payload, problem) => {
   const folder = mkdtempSync(join(tmpdir(), 'assets-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const target = join(folder, 'assets');
@@ -56,7 +56,7 @@ it.each([
 });
 
 it.each(['templates/x/.keep', 'lessons/console/a', `lessons/${'a'.repeat(232)}`])(
-  'takes the path %j',
+  'accepts the path %j',
   (path) => {
     expect(assertSafeAssetPath(path)).toBe(path);
   },

@@ -7,12 +7,12 @@ import { isPortablePath } from '../portable-path';
 
 export const MAX_ASSET_BYTES = 4 * 1024 * 1024;
 export const MAX_TOTAL_BYTES = 24 * 1024 * 1024;
-/** Keeps a starter's folder that would be empty without it. */
+/** Dotfiles that may be delivered: `.keep` preserves an empty folder of a starter project. */
 export const DOTTED_ALLOWLIST = ['.keep'];
 
 /**
- * Makes the folder hold the delivered files and nothing else. Until all of them are found to be what the manifest
- * says, the folder stays as it was.
+ * Replaces the folder's contents with the delivered files. If the files do not match the manifest, throws and leaves
+ * the folder unchanged.
  */
 export function installContentAssets(
   targetDir: string,
@@ -38,7 +38,7 @@ export function assertSafeAssetPath(value: unknown): string {
   return value;
 }
 
-/** The contents by path. */
+/** Returns the decoded contents by path. Throws if the payload does not match the manifest. */
 function checkAssets(manifest: readonly ContentAsset[], payload: readonly unknown[]): Map<string, Buffer> {
   const expected = new Map(manifest.map((asset) => [assertSafeAssetPath(asset.path), asset]));
   const assets = new Map<string, Buffer>();
@@ -50,7 +50,7 @@ function checkAssets(manifest: readonly ContentAsset[], payload: readonly unknow
     const path = assertSafeAssetPath(name);
     const asset = expected.get(path);
     if (!asset) throw new Error(`매니페스트에 없는 자산: ${path}`);
-    // Some systems take names that differ only in letter case for one file.
+    // Some file systems ignore case: `a` and `A` would be the same file there.
     if (seen.has(path.toLowerCase())) throw new Error(`같은 자산이 두 번 왔습니다: ${path}`);
     seen.add(path.toLowerCase());
     if (typeof contentBase64 !== 'string') throw new Error(`자산 내용이 문자열이 아닙니다: ${path}`);

@@ -14,7 +14,7 @@ import {
   syncContent,
 } from './content-channel';
 
-/** Once its steps are used up, nothing changes on the disk any more, as after a kill. */
+/** Simulates a kill: once `stepsLeft` is 0, each change of the disk throws. */
 const disk = vi.hoisted(() => ({ stepsLeft: Number.POSITIVE_INFINITY, heldPath: '' }));
 vi.mock('node:fs', async (importOriginal) => {
   const fs = await importOriginal<typeof import('node:fs')>();
@@ -83,7 +83,7 @@ afterEach(async () => {
   rmSync(userDataDir, { recursive: true });
 });
 
-/** Everything in the folder, by path. */
+/** Returns the text of all files in the folder by relative path. */
 function contentsOf(folder: string): Record<string, string> {
   const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) =>
     entry.isFile(),
@@ -92,7 +92,7 @@ function contentsOf(folder: string): Record<string, string> {
   return Object.fromEntries(paths.map((path) => [path.slice(folder.length + 1), readFileSync(path, 'utf8')]));
 }
 
-it('leaves the old curriculum whole when the new one is cut off, at whatever byte', async () => {
+it('keeps the old curriculum when the download of the new one is cut off at any byte', async () => {
   services.deliverContent(bundleOf('r1'), OLD_FILES);
   expect(await syncContent(options)).toEqual({ status: 'installed', revision: 'r1' });
   const installed = contentsOf(userDataDir);
@@ -118,7 +118,7 @@ it('leaves the old curriculum whole when the new one is cut off, at whatever byt
   expect(Object.keys(contentsOf(userDataDir))).toHaveLength(3);
 });
 
-it('has the old curriculum or the new one after a kill at any step', async () => {
+it('leaves either the old or the new curriculum complete after a kill at any step', async () => {
   services.deliverContent(bundleOf('r1'), OLD_FILES);
   await syncContent(options);
   const whole = (revision: string, files: object) => ({ revision, files });
@@ -141,7 +141,7 @@ it('has the old curriculum or the new one after a kill at any step', async () =>
   expect(found).toEqual(new Set(['r1', 'r2']));
 });
 
-it('keeps the old curriculum whole while another program holds the new one', async () => {
+it('keeps the old curriculum while another program locks the new one', async () => {
   services.deliverContent(bundleOf('r1'), OLD_FILES);
   await syncContent(options);
   services.deliverContent(bundleOf('r2'), NEW_FILES);
@@ -159,7 +159,7 @@ it('keeps the old curriculum whole while another program holds the new one', asy
   warn.mockRestore();
 });
 
-it('asks for nothing that it has or cannot use, and never as somebody', async () => {
+it('downloads no curriculum twice and no assets that it cannot use, and sends no credentials', async () => {
   const asked = () => services.requests.splice(0).map(({ path }) => path.split('/').at(-1));
   services.deliverContent(bundleOf('r1'), { 'lessons/one.html': '' });
   await syncContent(options);
@@ -175,15 +175,15 @@ it('asks for nothing that it has or cannot use, and never as somebody', async ()
 });
 
 it.each([
-  ['no feed', 'HTTP 404', { reason: 'network', detail: 'HTTP 404' }],
-  ['a pointer without a name', { revision: ' ' }, { reason: 'invalid' }],
-  ['a name that leads elsewhere', { revision: 'a/../b' }, { reason: 'invalid' }],
+  ['a missing feed', 'HTTP 404', { reason: 'network', detail: 'HTTP 404' }],
+  ['a pointer with a blank revision', { revision: ' ' }, { reason: 'invalid' }],
+  ['a revision that contains a path', { revision: 'a/../b' }, { reason: 'invalid' }],
   [
-    'a bundle of another name',
+    'a bundle of another revision',
     { revision: 'r2' },
     { reason: 'invalid', detail: expect.stringMatching(/다르다/) },
   ],
-])('tells of %s', async (_case, pointer, failure) => {
+])('reports %s', async (_case, pointer, failure) => {
   const fetchImpl = async (url: unknown) => {
     if (typeof pointer === 'string') return new Response('', { status: 404 });
     const isPointer = String(url).endsWith('latest.json');
@@ -193,7 +193,7 @@ it.each([
   expect(await syncContent({ ...options, fetchImpl })).toMatchObject({ status: 'failed', ...failure });
 });
 
-it('takes a curriculum only where nobody on the way can change it', async () => {
+it('downloads a curriculum only over HTTPS or from this computer, also after a redirect', async () => {
   services.deliverContent(bundleOf('r1'), OLD_FILES);
   const asked: string[] = [];
   const redirectTo = (host: string) => async (url: unknown, init?: RequestInit) => {
@@ -212,7 +212,7 @@ it('takes a curriculum only where nobody on the way can change it', async () => 
   expect(await syncOver('https://feed.test', services.cloudUrl)).toMatchObject({ status: 'installed' });
 });
 
-it('stops reading a curriculum that never ends', async () => {
+it('stops downloading a curriculum that exceeds the size limit', async () => {
   const chunk = Buffer.alloc(1024 * 1024, ' ');
   let sent = 0;
   const endless = new ReadableStream({
@@ -233,6 +233,6 @@ it.each([
   ['2.0.0-beta', '2.0.0', true],
   ['0.9', '0.11', false],
   ['1', '1.0.1', false],
-])('app %s against at least %s: %s', (app, min, isEnough) => {
+])('version %s satisfies the minimum %s: %s', (app, min, isEnough) => {
   expect(satisfiesMinVersion(app, min)).toBe(isEnough);
 });

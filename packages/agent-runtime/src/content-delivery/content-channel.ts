@@ -8,20 +8,20 @@ import { serviceAddress, timeLimit } from '../service-client';
 import { isProtectedUrl } from '../web-url';
 import { installContentAssets } from './content-assets';
 
-/** The curriculum that was delivered last; it counts from the next start on. */
+/** The last delivered curriculum, which the app uses from its next start on. */
 export interface InstalledContent {
   bundle: ContentBundle;
   revision: string;
-  /** Its starters and lessons; null when it came without any. */
+  /** Folder of the curriculum's starter projects and lessons. Null if none were delivered. */
   assetsDir: string | null;
 }
 
 export interface ContentSyncOptions {
-  /** The agent cloud service, which has the content feed. */
+  /** URL of the agent's cloud service, which hosts the content feed. */
   baseUrl: string;
   appVersion: string;
   userDataDir: string;
-  /** For each request. */
+  /** Limit for each request, not for the whole sync. */
   timeoutMs?: number;
   fetchImpl?: typeof fetch;
 }
@@ -37,11 +37,14 @@ export const DEFAULT_TIMEOUT_MS = 8_000;
 export const MAX_BUNDLE_BYTES = 8 * 1024 * 1024;
 export const MAX_ASSETS_BYTES = 32 * 1024 * 1024;
 const ASSETS = 'assets';
-/** Holds a delivery that is complete, until it has taken the place of the one before. */
+/** Holds a complete download until it replaces the installed curriculum. */
 const READY = 'ready';
 const PLATFORM_NAMES: Partial<Record<NodeJS.Platform, string>> = { darwin: 'mac', win32: 'win' };
 
-/** Asks for the newest curriculum and installs it; whatever goes wrong, the one before stays whole. */
+/**
+ * Downloads and installs the newest curriculum. Never throws: after a failed download, the installed curriculum stays
+ * in use.
+ */
 export async function syncContent(options: ContentSyncOptions): Promise<ContentSyncOutcome> {
   try {
     return await installNewest(options);
@@ -51,7 +54,7 @@ export async function syncContent(options: ContentSyncOptions): Promise<ContentS
   }
 }
 
-/** Null when nothing is installed that this app can use. */
+/** Returns null if no valid curriculum is installed. */
 export function readInstalledContent(userDataDir: string): InstalledContent | null {
   try {
     const bundle = JSON.parse(readFileSync(join(userDataDir, DIR, CURRENT), 'utf8')) as ContentBundle;
@@ -60,16 +63,16 @@ export function readInstalledContent(userDataDir: string): InstalledContent | nu
     const hasAssets = Boolean(bundle.assets?.length) && existsSync(assetsDir);
     return { bundle, revision: bundle.revision, assetsDir: hasAssets ? assetsDir : null };
   } catch {
-    return null; // there is none, or it is damaged and comes again
+    return null; // not installed yet, or damaged: the next sync downloads the curriculum again
   }
 }
 
-/** Where delivered starters and lessons are, if there are any. */
+/** Folder of the delivered starter projects and lessons. May not exist. */
 export function contentAssetsDir(userDataDir: string): string {
   return join(userDataDir, DIR, ASSETS);
 }
 
-/** To be called at the start, before anybody reads the content: the last run may have ended in the middle. */
+/** Completes an interrupted install. Call this when the app starts, before anything reads the content. */
 export function finishContentInstall(userDataDir: string): void {
   const dir = join(userDataDir, DIR);
   const ready = join(dir, READY);
@@ -144,7 +147,7 @@ function assetListOf(payload: unknown): unknown[] {
   return payload.assets;
 }
 
-/** Without waiting anywhere, so that nobody meets a half of the old content and a half of the new. */
+/** Synchronous, so that no reader sees a mix of old and new content. */
 function install(userDataDir: string, bundle: ContentBundle, payload: unknown[] | null): void {
   const next = join(userDataDir, DIR, 'next');
   const ready = join(userDataDir, DIR, READY);
@@ -160,7 +163,10 @@ function install(userDataDir: string, bundle: ContentBundle, payload: unknown[] 
   }
 }
 
-/** A file that somebody reads can keep a folder from being removed, but not halfway from being renamed. */
+/**
+ * Replaces a file or folder by renaming, which succeeds or fails as a whole. A deletion could stop halfway at a file in
+ * use.
+ */
 function replaceWhole(path: string, successor: string): void {
   const old = `${path}.old`;
   rmSync(old, { recursive: true, force: true });
@@ -176,7 +182,7 @@ function replaceWhole(path: string, successor: string): void {
 
 interface BodyLimit {
   maxChars?: number;
-  /** What to say of a body above the limit, where that is a failure of its own. */
+  /** Detail of the `too_large` failure. If undefined, a body above the limit counts as a network failure. */
   tooLarge?: string;
 }
 
@@ -204,7 +210,10 @@ async function getJson(
   }
 }
 
-/** The app runs the checks that come with a starter, and only the connection vouches for them. */
+/**
+ * Accepts only HTTPS and local URLs, also after redirects. The app runs downloaded code (the checks of a starter
+ * project), and only the connection proves where that code comes from.
+ */
 async function fetchProtected(
   address: string,
   fetchImpl: typeof fetch,
@@ -222,7 +231,7 @@ function contentRequestHeaders(appVersion: string): Record<string, string> {
   };
 }
 
-/** Undefined as soon as the body turns out to be longer than the limit. */
+/** Stops reading and returns undefined once the body exceeds the limit. */
 async function readText(response: Response, maxChars: number): Promise<string | undefined> {
   const decoder = new TextDecoder();
   let text = '';

@@ -23,6 +23,6 @@ test.each([
   ['en', 'approvalInput.command', { command: "echo $& $1 $' {x}" }, "Command: echo $& $1 $' {x}"],
   ['en', 'no.such.key', undefined, 'no.such.key'],
   ['en', 'constructor', undefined, 'constructor'],
-])('%s %s %o', (locale, key, params, text) => {
+])('returns the text for locale %s, key %s and parameters %o', (locale, key, params, text) => {
   expect(translate(locale, key as CatalogueKey, params)).toBe(text);
 });

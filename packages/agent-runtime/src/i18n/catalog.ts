@@ -9,13 +9,13 @@ import { shippedSkillTexts } from './shipped-skills';
 import { sidebarTexts } from './sidebar';
 import { workbenchTexts } from './workbench';
 
-/** One text in both languages. A "{name}" in it is filled by the parameter of that name. */
+/** One text in both languages. `{name}` is a placeholder for the parameter `name`. */
 export interface CatalogueEntry {
   readonly ko: string;
   readonly en: string;
 }
 
-/** Every text of the app's window, menu and dialogs; the learning views keep their own. */
+/** Texts of the window, the menu and the dialogs. The learning views define their own texts. */
 export const messages = {
   ...conversationTexts,
   ...cardTexts,
@@ -32,8 +32,8 @@ export const messages = {
 export type CatalogueKey = keyof typeof messages;
 
 /**
- * Any locale but "en" reads Korean; an unknown key shows as itself, a placeholder without a value stays. An English
- * text is written for many, "{n} steps", and loses that "s" for one.
+ * Returns the English text for the locale "en", otherwise the Korean text. Returns an unknown key as it is, and leaves
+ * placeholders without a value in the text.
  */
 export function translate(
   locale: string,
@@ -43,8 +43,9 @@ export function translate(
   const entry: CatalogueEntry | undefined = Object.hasOwn(messages, key) ? messages[key] : undefined;
   let text = entry ? (locale === 'en' ? entry.en : entry.ko) : key;
   for (const [name, value] of Object.entries(params)) {
+    // English texts are written in the plural: for 1, "{n} steps" becomes "{n} step".
     if (value === 1) text = text.replace(new RegExp(`(\\{${name}\\} (?:more )?[a-z]{3,})s\\b`), '$1');
-    // A replacement function, because "$&" and its like would be expanded in a replacement text.
+    // A function, because patterns such as "$&" would be expanded in a replacement string.
     text = text.replaceAll(`{${name}}`, () => String(value));
   }
   return text;

@@ -1,7 +1,7 @@
 import type { FailureCode } from '@zolt/agent-protocol/failures';
 import type { CatalogueEntry } from './catalog';
 
-/** What a failure means for the student. "error.unknown" stands for those without a code. */
+/** Messages for the student about failures. "error.unknown" stands for failures without a code. */
 // biome-ignore format: one line per entry keeps the two languages side by side
 export const failureTexts = {
   'error.unknown': { ko: '문제가 생겼어요. 다시 해 보세요.', en: 'Something went wrong. Try again.' },

@@ -7,7 +7,7 @@ export function setMainLocale(locale: string): void {
   mainLocale = locale === 'en' ? 'en' : 'ko';
 }
 
-/** Until the student's own choice is known. */
+/** Call this when the app starts, before the student's own choice of language is known. */
 export function followSystemLocale(systemLocale: string): void {
   setMainLocale(systemLocale.toLowerCase().startsWith('ko') ? 'ko' : 'en');
 }
@@ -16,7 +16,7 @@ export function getMainLocale(): 'ko' | 'en' {
   return mainLocale;
 }
 
-/** The text in the main process's language of this moment. */
+/** Returns a text in the current language of the main process. */
 export function mt(key: CatalogueKey, params?: Readonly<Record<string, string | number>>): string {
   return translate(mainLocale, key, params);
 }

@@ -1,6 +1,9 @@
 import type { CatalogueEntry } from './catalog';
 
-/** What the skills that ship with the app say of themselves; the Korean texts are those of their files. */
+/**
+ * Titles, taglines and descriptions of the skills that ship with the app. The Korean texts match those in the skills'
+ * files.
+ */
 // biome-ignore format: one line per entry keeps the two languages side by side
 export const shippedSkillTexts = {
   'shippedSkill.avatarVideo.title': { ko: '미래의 나 영상', en: 'My future self' },

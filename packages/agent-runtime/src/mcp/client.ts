@@ -11,37 +11,40 @@ import type { ConnectMcpServer, McpClient } from './connect';
 
 const CLIENT_INFO = { name: 'zolt-agent', version: '1' };
 
-/** The longest time that a timer can wait: a tool may take as long as it likes. */
-const NO_TIME_LIMIT_MS = 2 ** 31 - 1;
+/** The longest possible timeout. Without it, the SDK would end every call after 60 s, and a tool may run for hours. */
+const MAX_TIMEOUT_MS = 2 ** 31 - 1;
 
-// Looser than the SDK's own, which refuse a whole answer for one odd tool or content item.
+// Looser than the SDK's schemas, which reject a whole answer because of one invalid tool or content item.
 const toolPage = z.object({ tools: z.array(z.unknown()), nextCursor: z.string().nullish() });
 const anyAnswer = z.object({}).passthrough();
 
-/** What the SDK reports, and nothing else happens, when the rest of an answer can no longer be had. */
-const GIVEN_UP = 'Maximum reconnection attempts';
+/**
+ * Beginning of the SDK's error message when it cannot get the rest of an answer. The SDK does not end the waiting
+ * calls.
+ */
+const RECONNECTION_FAILED = 'Maximum reconnection attempts';
 
 const MAX_TOOL_PAGES = 100;
 const RENEWAL_TIMEOUT_MS = 10_000;
-const FAREWELL_TIMEOUT_MS = 1_000;
+const TERMINATION_TIMEOUT_MS = 1_000;
 
-/** One session with a server. It stays open until its last call has an answer, also when another has taken its place. */
+/** One session with a server. A replaced session stays open until its last call has ended. */
 interface Session {
   client: McpClient;
   runningCalls: number;
   successor?: Promise<Session>;
 }
 
-/** Speaks to a server over the protocol's Streamable HTTP transport, in a new session whenever one has ended. */
+/** Connects over MCP's Streamable HTTP transport. Opens a new session when the server has ended the old one. */
 export const connectOverHttp: ConnectMcpServer = async (server, signal) => {
-  const begin = async (signal: AbortSignal): Promise<Session> => ({
+  const startSession = async (signal: AbortSignal): Promise<Session> => ({
     client: await openSession(server, signal),
     runningCalls: 0,
   });
-  let current = await begin(signal);
+  let current = await startSession(signal);
 
   function renew(lost: Session): Promise<Session> {
-    lost.successor ??= begin(AbortSignal.timeout(RENEWAL_TIMEOUT_MS)).then(
+    lost.successor ??= startSession(AbortSignal.timeout(RENEWAL_TIMEOUT_MS)).then(
       (session) => {
         current = session;
         closeWhenDone(lost);
@@ -72,19 +75,19 @@ export const connectOverHttp: ConnectMcpServer = async (server, signal) => {
   return {
     listTools: (listSignal) => current.client.listTools(listSignal),
     async callTool(name, input, callSignal) {
-      const asked = current;
+      const usedSession = current;
       try {
-        return await callIn(asked, name, input, callSignal);
+        return await callIn(usedSession, name, input, callSignal);
       } catch (error) {
         if (!isLostSession(error)) throw error;
       }
-      return callIn(await raceAbort(renew(asked), callSignal), name, input, callSignal);
+      return callIn(await raceAbort(renew(usedSession), callSignal), name, input, callSignal);
     },
     close: () => current.client.close(),
   };
 };
 
-/** A session that the server has ended, or has forgotten since it was started again. */
+/** Whether the server has ended the session, or has forgotten it after a restart. */
 function isLostSession(error: unknown): boolean {
   if (!(error instanceof StreamableHTTPError)) return false;
   return error.code === 404 || (error.code === 400 && /session|not initialized/i.test(error.message));
@@ -97,13 +100,14 @@ const openSession: ConnectMcpServer = async ({ url, headers = {} }, signal) => {
     fetch: fetchAnswer,
   });
   const client = new Client(CLIENT_INFO);
-  const waiting = new Set<AbortController>();
+  const waitingCalls = new Set<AbortController>();
   client.onerror = (error) => {
-    // What cannot be read may have been the answer to any call; no other will come.
+    // An unreadable message may be the answer to any waiting call. All waiting calls fail, because they could wait
+    // forever.
     const isUnreadable = error instanceof SyntaxError || error.name === 'ZodError';
-    if (!isUnreadable && !error.message.startsWith(GIVEN_UP)) return;
+    if (!isUnreadable && !error.message.startsWith(RECONNECTION_FAILED)) return;
     const reason = isUnreadable ? 'the server sent an answer that cannot be read' : 'the server is gone';
-    for (const call of waiting) call.abort(reason);
+    for (const call of waitingCalls) call.abort(reason);
   };
   try {
     await client.connect(transport, { signal });
@@ -115,27 +119,30 @@ const openSession: ConnectMcpServer = async ({ url, headers = {} }, signal) => {
     listTools: (listSignal) => listEveryPage(client, listSignal),
     async callTool(name, input, callSignal) {
       const call = new AbortController();
-      waiting.add(call);
+      waitingCalls.add(call);
       try {
         const request = { method: 'tools/call', params: { name, arguments: input } };
         const signal = AbortSignal.any([callSignal, call.signal]);
         return await currentCall.run(signal, () =>
-          client.request(request, anyAnswer, { timeout: NO_TIME_LIMIT_MS, signal }),
+          client.request(request, anyAnswer, { timeout: MAX_TIMEOUT_MS, signal }),
         );
       } finally {
-        waiting.delete(call);
+        waitingCalls.delete(call);
       }
     },
     async close() {
-      // The server need not keep what nobody will ask for; one that is silent is not waited for.
-      const farewell = transport.terminateSession().catch(() => undefined);
-      await Promise.race([farewell, delay(FAREWELL_TIMEOUT_MS, undefined, { ref: false })]);
+      // Lets the server free the session. Waits only briefly, because the server may not respond.
+      const termination = transport.terminateSession().catch(() => undefined);
+      await Promise.race([termination, delay(TERMINATION_TIMEOUT_MS, undefined, { ref: false })]);
       await client.close();
     },
   } satisfies McpClient;
 };
 
-/** A request that cannot be made is refused with its address or header quoted, and either may hold a password. */
+/**
+ * Throws if the URL or a header cannot be sent. The message quotes neither, because both may hold a password; `fetch`
+ * would quote them.
+ */
 function assertSendable(url: string, headers: Record<string, string>): void {
   const { username, password } = new URL(url);
   if (username || password) throw new Error('its address must not hold a name or password; use "headers"');

@@ -12,11 +12,11 @@ it.each([
   ['http://localhost.example/', false],
   ['file:///etc/passwd', false],
   ['tools', false],
-])('%s', (address, acceptable) => {
+])('accepts the server URL %s: %s', (address, acceptable) => {
   expect(isAcceptableMcpUrl(address)).toBe(acceptable);
 });
 
-it('skips what is wrong, and says so', () => {
+it('skips invalid servers and headers with a warning', () => {
   const url = 'https://a.example';
   const { config, warnings } = parseMcpConfig({
     servers: {
@@ -39,7 +39,7 @@ it('skips what is wrong, and says so', () => {
   expect(parseMcpConfig({}).warnings).toEqual([]);
 });
 
-it('gives tools with long names short ones that differ, and still counts them for their server', () => {
+it('shortens long tool names to distinct ones, and still counts the tools for their server', () => {
   const server = 's'.repeat(48);
   const toolNames = ['a', 'b'].map((end) =>
     namespacedToolName(server, `read_every_file_that_ends_in_${end}`),
@@ -50,7 +50,7 @@ it('gives tools with long names short ones that differ, and still counts them fo
   expect(servers).toEqual([{ name: server, tools: 2, failed: false }]);
 });
 
-it('counts a tool for the configured server with the longest fitting name', () => {
+it('counts a tool for the configured server with the longest matching name', () => {
   const serversOf = (configured: string[], ...toolNames: string[]) =>
     summarizeMcp({ configPath: '', configured, toolNames, warnings: [] }).servers;
   expect(serversOf(['a'], 'mcp__a__b__c')).toEqual([{ name: 'a', tools: 1, failed: false }]);

@@ -14,13 +14,13 @@ export interface McpConfig {
 
 export interface ParsedMcpConfig {
   config: McpConfig;
-  /** What the file says that does not count. */
+  /** Problems in the file, such as a skipped server. */
   warnings: string[];
 }
 
 const SERVER_NAME = /^[A-Za-z0-9_-]{1,48}$/;
 
-/** Takes over every server that is named and addressed well; one bad entry does not spoil the others. */
+/** Reads the servers from the parsed file. Skips invalid entries with a warning. */
 export function parseMcpConfig(raw: unknown): ParsedMcpConfig {
   const servers = new Map<string, McpServer>();
   const parsed = (...warnings: string[]): ParsedMcpConfig => ({ config: { servers }, warnings });
@@ -45,7 +45,7 @@ export function parseMcpConfig(raw: unknown): ParsedMcpConfig {
   return parsed(...warnings);
 }
 
-/** Headers may hold a password. */
+/** Accepts only HTTPS and local URLs, because headers may hold a password. */
 export const isAcceptableMcpUrl = isProtectedUrl;
 
 function readHeaders(value: unknown, warn: (problem: string) => void): Record<string, string> | undefined {

@@ -9,13 +9,13 @@ import { renderMcpResult, shorten } from './result';
 import { defineMcpTool, type ListedTool } from './tool-definition';
 
 export interface McpClient {
-  /** Every tool of the server, as it describes them. */
+  /** Returns all tools as the server describes them, unchecked. */
   listTools(signal: AbortSignal): Promise<unknown[]>;
   callTool(name: string, input: Record<string, unknown>, signal: AbortSignal): Promise<unknown>;
   close(): Promise<void>;
 }
 
-/** Opens one client; leaves nothing open when the signal fires before. */
+/** Connects to one server. Leaves no connection open if the signal aborts first. */
 export type ConnectMcpServer = (server: McpServer, signal: AbortSignal) => Promise<McpClient>;
 
 export interface McpConnections {
@@ -24,11 +24,11 @@ export interface McpConnections {
   dispose(): Promise<void>;
 }
 
-/** For connecting, and again for listing the tools. */
+/** Limit for connecting to a server, and again for listing its tools. */
 export const CONNECT_TIMEOUT_MS = 10_000;
 const MAX_WARNING_CHARS = 500;
 
-/** Connects to every server at once; one that fails is left out with a warning. */
+/** Connects to all servers in parallel. Leaves out a server that fails, with a warning. */
 export async function connectMcpServers(
   { servers }: McpConfig,
   connect: ConnectMcpServer,
@@ -69,7 +69,7 @@ async function openServer(server: McpServer, connect: ConnectMcpServer) {
   try {
     return { client, tools: await withinLimit((signal) => client.listTools(signal)) };
   } catch (error) {
-    client.close().catch(() => undefined); // the first failure is the one to tell
+    client.close().catch(() => undefined); // the caller needs the first error, not one from closing
     throw error;
   }
 }

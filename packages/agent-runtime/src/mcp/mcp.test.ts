@@ -44,7 +44,7 @@ function caller({ tools }: McpStartup) {
   };
 }
 
-it('turns the tools of a real server into tools that ask first, and shows what comes back', async () => {
+it('offers the tools of a server with approval required, and converts their results', async () => {
   const { url, calls } = await open(startToolServer());
   const startup = await startWith({ docs: { url, headers: { 'x-key': 'k', 'x-number': 1 } } });
   expect(startup.tools[0]?.definition).toEqual({
@@ -77,7 +77,7 @@ it('turns the tools of a real server into tools that ask first, and shows what c
   ]);
 });
 
-it('waits for a slow tool until the turn is cancelled, and tells the server', async () => {
+it('waits for a slow tool until the turn is cancelled, then notifies the server', async () => {
   const toldToStop = vi.fn();
   const onWait = (signal: AbortSignal) =>
     new Promise<void>((resolve) => {
@@ -87,7 +87,7 @@ it('waits for a slow tool until the turn is cancelled, and tells the server', as
   const call = caller(await startWith({ docs: { url } }));
   const turn = new AbortController();
   const slow = call('wait', {}, turn.signal);
-  expect(await call('get_file')).toHaveLength(2); // others go on meanwhile
+  expect(await call('get_file')).toHaveLength(2); // other calls still work
   turn.abort('user cancelled');
   expect(await slow).toMatchObject([
     { type: 'error', message: expect.stringContaining('MCP tool "mcp__docs__wait" failed: ') },
@@ -95,24 +95,24 @@ it('waits for a slow tool until the turn is cancelled, and tells the server', as
   await vi.waitFor(() => expect(toldToStop).toHaveBeenCalled());
 });
 
-it('does not wait for the answer of a server that has ended', async () => {
+it('fails a running call when the server goes down', async () => {
   const onWait = async () => {
-    await delay(100); // its answer has begun by then
+    await delay(100); // by then, the server has begun to answer
     opened[0]?.close();
   };
   const { url } = await open(startToolServer({ onWait }));
   expect(await caller(await startWith({ docs: { url } }))('wait')).toMatchObject([{ type: 'error' }]);
 });
 
-it('goes on with a server that was started again and knows nothing of before', async () => {
+it('opens a new session after the server was restarted', async () => {
   const { url, close } = await startToolServer();
   const call = caller(await startWith({ docs: { url } }));
   close();
   await open(startToolServer({ port: Number(new URL(url).port) }));
-  await vi.waitFor(async () => expect(await call('get_file')).toHaveLength(2)); // until the old connection is gone
+  await vi.waitFor(async () => expect(await call('get_file')).toHaveLength(2)); // retries until reconnected
 });
 
-it('renews a lost session once for all calls, leaves running ones alone, and repeats no refused call', async () => {
+it('renews a lost session once for all calls, keeps running calls, and does not repeat a refused call', async () => {
   const sessions: string[] = [];
   const ended: unknown[] = [];
   const asked: string[] = [];
@@ -173,7 +173,7 @@ it('renews a lost session once for all calls, leaves running ones alone, and rep
 it.each([
   ['application/json', ''],
   ['text/event-stream', 'id: 1\ndata: '],
-])('ends an endless answer in %s after 50 MB, or when the student stops', async (type, start) => {
+])('stops reading an endless %s response after 50 MB, or when the turn is cancelled', async (type, start) => {
   const piece = Buffer.alloc(2 ** 20, 'a');
   let closed = Promise.resolve();
   const { url } = await open(
@@ -208,7 +208,7 @@ it.each([
   await closed;
 });
 
-it('keeps what would spoil the conversation out of an answer', () => {
+it('leaves out unsupported images and truncates long texts in a tool result', () => {
   const drawing = { type: 'image', data: 'AAAA', mimeType: 'image/svg+xml' };
   const long = { type: 'text', text: 'a'.repeat(60_000) };
   const photo = { type: 'image', data: 'BB\r\nBB', mimeType: 'image/jpg' };
@@ -219,7 +219,7 @@ it('keeps what would spoil the conversation out of an answer', () => {
   ]);
 });
 
-it('goes on without servers that are gone or talk nonsense', async () => {
+it('starts without servers that are unreachable or send invalid answers', async () => {
   const { url } = await open(startToolServer());
   const gone = await listen(() => {});
   gone.close();
@@ -238,7 +238,7 @@ it('goes on without servers that are gone or talk nonsense', async () => {
   ]);
 });
 
-it('does not repeat a password that cannot be sent', async () => {
+it('keeps passwords out of warnings about an invalid URL or header', async () => {
   const { status } = await startWith({
     address: { url: 'https://kim:secret@localhost' },
     header: { url: 'https://localhost', headers: { 'x-key': 'secret\nkey' } },
@@ -247,7 +247,7 @@ it('does not repeat a password that cannot be sent', async () => {
   expect(JSON.stringify([status, vi.mocked(console.warn).mock.calls])).not.toContain('secret');
 });
 
-it('gives up a server that never answers after 10 s, and closes what was opened', async () => {
+it('gives up on a server after 10 s without an answer, and closes its connection', async () => {
   vi.useFakeTimers();
   const silence = new Promise<never>(() => {});
   const close = vi.fn(async () => {});
@@ -277,7 +277,7 @@ it.each([
   [undefined, []],
   ['[]', ['mcp config is not an object']],
   ['{"key":secret}', [expect.stringMatching(/^mcp.json could not be read: SyntaxError: /)]],
-])('starts without tools when the file holds %j', async (content, warnings) => {
+])('starts without tools if mcp.json holds %j', async (content, warnings) => {
   if (content !== undefined) writeFileSync(join(folder, 'mcp.json'), content);
   const { tools, status } = await startMcp(folder);
   expect(tools).toEqual([]);

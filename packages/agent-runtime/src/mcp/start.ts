@@ -6,7 +6,7 @@ import { type ParsedMcpConfig, parseMcpConfig } from './config';
 import { connectMcpServers } from './connect';
 import { summarizeMcp } from './status';
 
-/** What came of the tool servers that the user has listed. */
+/** The result of connecting to the tool servers in `mcp.json`. */
 export interface McpStartup {
   tools: ToolRegistration[];
   status: McpStatus;
@@ -15,9 +15,9 @@ export interface McpStartup {
 
 /** The tool servers of this process, shared by all its agents. */
 export interface McpServers {
-  /** The tools that are there by now: nobody waits for a server. */
+  /** The tools of all connected servers. Empty until `start` has settled, so that no turn waits for a server. */
   mcpTools(): readonly ToolRegistration[];
-  /** Starts with the first call, and settles once every server has answered or failed. */
+  /** Connects on the first call. Settles once every server has answered or failed. */
   start(): Promise<McpStartup>;
 }
 
@@ -36,7 +36,7 @@ export function createMcpServers(userDataDir: string): McpServers {
   };
 }
 
-/** Reads the list of servers once and connects to them. Whatever goes wrong is a warning, never an error. */
+/** Reads `mcp.json` and connects to its servers. Reports every problem as a warning and never throws. */
 export async function startMcp(userDataDir: string): Promise<McpStartup> {
   const configPath = join(userDataDir, 'mcp.json');
   const withoutTools = (configured: string[], warnings: string[]): McpStartup => ({
@@ -60,7 +60,7 @@ export async function startMcp(userDataDir: string): Promise<McpStartup> {
   if (configured.length === 0) return withoutTools([], warnings);
 
   try {
-    const { connectOverHttp } = await import('./client'); // slow to load, and most people need none
+    const { connectOverHttp } = await import('./client'); // slow to load, and most users have no tool servers
     const connections = await connectMcpServers(config, connectOverHttp);
     for (const warning of connections.warnings) console.warn('[ZOLT] mcp:', warning);
     const { registrations: tools, dispose } = connections;
@@ -79,7 +79,7 @@ export async function startMcp(userDataDir: string): Promise<McpStartup> {
   }
 }
 
-/** A parser quotes the text around its error, and here that may be a password. */
+/** Removes the text that `JSON.parse` quotes in its error, because it may hold a password. */
 function withoutExcerpt(reason: string): string {
   return reason.replace(/, (?:\.\.\.)?".*"(?:\.\.\.)? is not valid/s, ': the text is not valid');
 }

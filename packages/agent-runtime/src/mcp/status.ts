@@ -9,7 +9,7 @@ export interface McpSummaryInput {
   warnings: readonly string[];
 }
 
-/** Counts the tools of each server. A configured one without tools has failed. */
+/** Counts the tools of each server. A configured server without tools counts as failed. */
 export function summarizeMcp({ configPath, configured, toolNames, warnings }: McpSummaryInput): McpStatus {
   const counts = new Map(configured.map((name) => [name, 0]));
   const byLength = configured.toSorted((a, b) => b.length - a.length);

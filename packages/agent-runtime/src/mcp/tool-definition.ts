@@ -11,12 +11,12 @@ export interface ListedTool {
   inputSchema?: unknown;
 }
 
-/** Some model services refuse a whole request for one longer name. */
+/** Some model services reject a whole request if it contains a longer tool name. */
 const NAME_MAX_CHARS = 64;
 const DESCRIPTION_MAX_CHARS = 4_000;
 const ANY_INPUT: JsonSchema = { type: 'object', properties: {}, additionalProperties: true };
 
-/** Nobody here knows what a foreign tool does: every call of it asks the student. */
+/** Defines a tool whose every call needs the student's approval, because the app cannot know what the tool does. */
 export function defineMcpTool(server: string, tool: ListedTool): ToolDefinition {
   const description = typeof tool.description === 'string' && tool.description ? tool.description : tool.name;
   return {
@@ -37,11 +37,11 @@ export function toInputSchema(schema: unknown): JsonSchema {
 export function namespacedToolName(server: string, tool: string): string {
   const name = `mcp__${server}__${tool.replace(/[^A-Za-z0-9_-]/g, '_')}`;
   if (name.length <= NAME_MAX_CHARS) return name;
-  const mark = `_${sha256(tool).slice(0, 8)}`; // tells it from others that begin alike
+  const mark = `_${sha256(tool).slice(0, 8)}`; // keeps shortened names distinct
   return name.slice(0, NAME_MAX_CHARS - mark.length) + mark;
 }
 
-/** Of several ways to read a name, takes the longest server. */
+/** If the name can be split in several ways, the longest server name wins. */
 export function parseNamespacedToolName(name: string): { server: string; tool: string } | undefined {
   const [, server, tool] = /^mcp__([a-zA-Z0-9_-]{1,48})__(.+)$/.exec(name) ?? [];
   return server && tool ? { server, tool } : undefined;

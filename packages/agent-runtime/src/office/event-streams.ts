@@ -1,6 +1,6 @@
 import type { ServerResponse } from 'node:http';
 
-/** Connections on which paired pages follow what happens. Nothing is kept for pages that come later. */
+/** The open event streams of paired pages. A page that connects later does not get earlier events. */
 export interface EventStreams {
   open(response: ServerResponse): void;
   publish(event: object): void;
@@ -8,7 +8,7 @@ export interface EventStreams {
   count(): number;
 }
 
-/** Keeps proxies and browsers from giving up a silent connection. */
+/** Keeps proxies and browsers from closing an idle connection. */
 export const HEARTBEAT_MS = 25_000;
 
 export function createEventStreams(): EventStreams {

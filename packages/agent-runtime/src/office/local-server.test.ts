@@ -59,12 +59,11 @@ afterEach(() => server.close());
 interface Call {
   body?: unknown;
   headers?: Record<string, string>;
-  /** Sent without a token. */
-  isStranger?: boolean;
+  withoutToken?: boolean;
 }
 
-/** Unlike `fetch`, this may claim any origin and host. */
-function call(method: string, path: string, { body, headers, isStranger }: Call = {}) {
+/** Unlike `fetch`, this can send any `Origin` and `Host` header. */
+function call(method: string, path: string, { body, headers, withoutToken }: Call = {}) {
   return new Promise<{ status?: number; headers: Record<string, unknown>; body: unknown }>(
     (resolve, reject) => {
       const authorization = { authorization: `Bearer ${server.token}` };
@@ -74,7 +73,7 @@ function call(method: string, path: string, { body, headers, isStranger }: Call 
           host: '127.0.0.1',
           method,
           path,
-          headers: { ...(!isStranger && authorization), ...headers },
+          headers: { ...(!withoutToken && authorization), ...headers },
         },
         async (response) => {
           const text = (await response.setEncoding('utf8').toArray()).join('');
@@ -98,8 +97,11 @@ test.each([
   ['POST', '/step-aside', { origin: PAGE }, 403, 'not_for_browsers'],
   ['POST', '/step-aside', {}, 409, 'cannot_step_aside'],
   ['POST', '/pair', {}, 403, 'origin_required'],
-])('turns strangers away: %s %s with %j', async (method, path, headers, status, error) => {
-  expect(await call(method, path, { headers, isStranger: true })).toMatchObject({ status, body: { error } });
+])('rejects an unauthorized request: %s %s with %j', async (method, path, headers, status, error) => {
+  expect(await call(method, path, { headers, withoutToken: true })).toMatchObject({
+    status,
+    body: { error },
+  });
 });
 
 test.each([
@@ -121,13 +123,13 @@ test.each([
   expect(await call(method, path, { body })).toMatchObject({ status, body: answer });
 });
 
-test('publishes with just the choices that the page made', async () => {
+test('publishes with only the options that the page has set', async () => {
   await call('POST', '/deploy', { body: { subdomain: ' ' } });
   await call('POST', '/deploy', { body: { subdomain: ' maze ', outputSubdir: '' } });
   expect(vi.mocked(services.deploy).mock.calls).toEqual([[], [{ subdomain: 'maze', outputSubdir: '' }]]);
 });
 
-test('pairs one page at a time, when the student agrees', async () => {
+test('pairs one page at a time, and only if the student agrees', async () => {
   let decide = (_isAllowed: boolean) => {};
   const asked = new Promise<void>((resolve) => {
     vi.mocked(services.confirmPairing).mockImplementationOnce(() => {
@@ -137,7 +139,7 @@ test('pairs one page at a time, when the student agrees', async () => {
       });
     });
   });
-  const fromPage = { headers: { origin: PAGE }, isStranger: true };
+  const fromPage = { headers: { origin: PAGE }, withoutToken: true };
   const first = call('POST', '/pair', { ...fromPage, body: { code: ' 42 ' } });
   await asked;
   expect(await call('POST', '/pair', fromPage)).toMatchObject({ status: 429 });
@@ -153,7 +155,7 @@ test('pairs one page at a time, when the student agrees', async () => {
   vi.restoreAllMocks();
 });
 
-test('runs a message from the web on the agent that is in front, and tells when it fails', async () => {
+test('runs a message from a paired page on the current agent, and reports a failure as an event', async () => {
   const events = await fetch(`http://127.0.0.1:${server.port}/events`, {
     headers: { authorization: `Bearer ${server.token}` },
   });
@@ -182,7 +184,7 @@ test('runs a message from the web on the agent that is in front, and tells when 
   expect(await call('POST', '/chat', { body: '{' })).toMatchObject({ status: 409, body: { error: 'busy' } });
 });
 
-test('says that its port is taken, and takes no harm from half a request', async () => {
+test('reports that its port is taken, and survives an incomplete request', async () => {
   const second = startLocalServer({ ...services, port: server.port });
   expect(isPortInUse(await second.catch((error) => error))).toBe(true);
 

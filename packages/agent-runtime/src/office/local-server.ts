@@ -10,41 +10,47 @@ import { isMeantForLoopback, Refusal, readJsonBody, readTarget, sendJson } from 
 import { createOfficeRoutes, type OfficeServices, textOf } from './routes';
 import { proveToken } from './step-aside';
 
-/** The web office: pages of the maker's site that the student has paired drive the same agent as the window. */
+/** The web office: lets paired pages of the maker's site use the same agent as the window. */
 export interface LocalServer {
   readonly port: number;
-  /** What a paired page proves itself with. */
+  /** Paired pages send this token with their requests. */
   readonly token: string;
-  /** Locks every paired page out, and gives the token for those that pair from now on. */
+  /** Locks out all paired pages. Returns the token for pages that pair from now on. */
   revokePairings(): string;
-  /** For a token that was read only after the start: lets in the pages that were paired before. */
+  /**
+   * Sets the stored token, which may become readable only after the server has started. Pages that paired in an earlier
+   * run then have access again.
+   */
   useToken(token: string): void;
   publish(payload: StreamEventPayload): void;
   publishApproval(request: Pick<ApprovalRequestPayload, 'toolUseId' | 'toolName' | 'input'>): void;
   publishApprovalClosed(closed: Pick<ApprovalClosedPayload, 'toolUseId'>): void;
   publishSyncStatus(payload: object): void;
   publishSyncVersion(payload: object): void;
-  /** How many pages follow the events. */
+  /** Number of open event streams. */
   watcherCount(): number;
   close(): Promise<void>;
 }
 
 export interface LocalServerOptions extends OfficeServices {
-  /** The web pages that may talk to the office at all. */
+  /** Origins whose pages may send requests. */
   getAllowedOrigins(): readonly string[];
-  /** Asks the student. */
+  /** Asks the student whether the page may pair. */
   confirmPairing(request: PairingRequest): Promise<boolean>;
   appVersion: string;
   token?: string;
   port?: number;
-  /** Who serves: "app" or "daemon". */
+  /** The program that runs the server: "app" or "daemon". */
   host?: string;
   pairingMode?: string;
-  /** Calls wait for it: while somebody signs in, there is nothing to answer from. */
+  /** Most requests wait for this promise, because there is no data to answer with during a sign-in. */
   settled?(): Promise<void>;
-  /** Gives the port up to the app. Without it the server stays. */
+  /** Called to free the port for the app. If undefined, the server refuses to step aside. */
   onStepAside?(): void;
-  /** Leaves only for who proves to know the token, and proves it in turn. */
+  /**
+   * Whether the server steps aside only for a caller that proves to know the token. The response then contains the
+   * server's own proof.
+   */
   stepsAsideOnProof?: boolean;
 }
 
@@ -53,12 +59,12 @@ export interface PairingRequest {
   code?: string;
 }
 
-/** Everybody on this computer may ask for it. */
+/** The response of `GET /health`, which needs no token. */
 export interface OfficeHealth {
   ok: true;
   name: 'zolt-agent';
   version: string;
-  /** There is an agent to talk to. */
+  /** Whether there is an agent, even if it is busy. */
   ready: boolean;
   busy: boolean;
   pairing: string;
@@ -67,13 +73,16 @@ export interface OfficeHealth {
 
 export const LOCAL_SERVER_PORT = 4317;
 const STEP_ASIDE_DELAY_MS = 50;
-/** Who was refused does not ask the student again so soon: other programs serve pages under known origins too. */
+/**
+ * How long an origin cannot ask to pair again after the student has refused. Any program that serves pages under an
+ * allowed origin could otherwise keep asking.
+ */
 export const REFUSAL_MS = 60_000;
 
 export async function startLocalServer(options: LocalServerOptions): Promise<LocalServer> {
   let token = options.token ?? newToken();
   let isPairing = false;
-  /** By origin, until when it is turned away unasked. */
+  /** For each refused origin, the `performance.now()` from which its pages may ask again. */
   const refusedUntil = new Map<string, number>();
   const streams = createEventStreams();
   const routes = createOfficeRoutes(options, streams.publish);
@@ -160,7 +169,7 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
         refusedUntil.set(origin, performance.now() + REFUSAL_MS);
         throw new Refusal(403, 'pairing_denied');
       }
-      // Where the agent stands is asked again before it gets to work.
+      // A failure does no harm here: each message calls this again before its turn starts.
       await options.enterFreeWorkspace?.().catch(() => {});
       return token;
     } finally {
@@ -199,18 +208,18 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
     close() {
       streams.endAll();
       const closed = new Promise<void>((resolve) => server.close(() => resolve()));
-      server.closeAllConnections(); // a call that still waits, say for the student, would hold it
+      server.closeAllConnections(); // an unfinished request, such as a pairing, would delay `close`
       return closed;
     },
   };
 }
 
-/** By another program, or kept by the system for itself, as Windows does with ranges of them. */
+/** True also if the system reserves the port, as Windows does with some ranges. */
 export function isPortInUse(error: unknown): boolean {
   return isRecord(error) && (error.code === 'EADDRINUSE' || error.code === 'EACCES');
 }
 
-/** Takes the same time however much of the token is right. */
+/** Compares in constant time, because the duration could reveal how much of the token is right. */
 export function tokenMatches(expected: string, given: string): boolean {
   const [a, b] = [Buffer.from(expected), Buffer.from(given)];
   return a.length === b.length && timingSafeEqual(a, b);
@@ -232,7 +241,10 @@ function allowOrigin(response: ServerResponse, origin: string): void {
   response.setHeader('Vary', 'Origin');
 }
 
-/** The members of the JSON body; none when it is anything but an object. */
+/**
+ * Returns the JSON object in the body, or an empty object for any other JSON. Throws a refusal if the body cannot be
+ * read.
+ */
 async function readBody(request: IncomingMessage): Promise<Record<string, unknown>> {
   try {
     const body = await readJsonBody(request);

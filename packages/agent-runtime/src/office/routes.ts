@@ -2,14 +2,11 @@ import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import type { AgentHost } from '../host/agent-host';
 import { Refusal } from './http';
 
-/**
- * What a paired page can ask for. The work is done by the functions that serve the window; whatever they
- * answer goes back as JSON.
- */
+/** Actions that a paired page can request. The same functions serve the window. Their results are sent back as JSON. */
 export interface OfficeServices {
-  /** The agent that is in front at this moment. */
+  /** Returns the current agent, if there is one. */
   getHost(): Pick<AgentHost, 'isBusy' | 'cancelTurn' | 'runUserTurn'> | null;
-  /** Leaves a folder in which web work has no business. */
+  /** Switches to another folder if the open one is reserved for missions, which run only in the window. */
   enterFreeWorkspace?(): Promise<void>;
   listFiles(path: string): unknown;
   readFile(path: string): unknown;
@@ -28,9 +25,9 @@ export interface OfficeServices {
   installSkill(name: string): unknown;
   removeSkill(name: string): unknown;
   restoreVersion(versionId: string): unknown;
-  /** Answers whether a card was waiting for it. */
+  /** Returns whether an approval card was waiting for the decision. */
   decideApproval(decision: { toolUseId: string; approved: boolean }): boolean;
-  /** For the model, with every turn that the office starts. */
+  /** Returns a note for the model, which is sent with every turn that a paired page starts. */
   turnContextNote?(): string;
   onWebPrompt?(text: string): void;
 }
@@ -49,7 +46,10 @@ type Route = (request: OfficeRequest) => unknown;
 
 const DONE = { ok: true };
 
-/** The routes that need a token, by method and path. Each gives the JSON of its answer or throws a refusal. */
+/**
+ * Returns the routes that need a token, by method and path. A route returns the JSON of its response or throws a
+ * `Refusal`.
+ */
 export function createOfficeRoutes(
   services: OfficeServices,
   publish: (event: object) => void,
@@ -68,7 +68,7 @@ export function createOfficeRoutes(
     const message = text as string;
     const onBehalfOf = textOf(student);
     await refuseOnFailure(409, () => services.enterFreeWorkspace?.());
-    const host = requireIdleHost(); // the move may have brought another one to the front
+    const host = requireIdleHost(); // switching the folder may have changed the current agent
     services.onWebPrompt?.(message);
     const contextNote = services.turnContextNote?.();
     host
@@ -188,7 +188,7 @@ export function createOfficeRoutes(
   ]);
 }
 
-/** The trimmed text; nothing for a blank one and for anything else. */
+/** Returns the trimmed text, or undefined if the value is blank or not a string. */
 export function textOf(value: unknown): string | undefined {
   return (typeof value === 'string' && value.trim()) || undefined;
 }
@@ -203,7 +203,7 @@ function required(value: unknown, code: string): string {
   return text;
 }
 
-/** The page shows why something was refused, so the failure's own words are the code. */
+/** Rejects the request if `act` fails. The error message becomes the code, because the page shows it as the reason. */
 async function refuseOnFailure(status: number, act: () => unknown): Promise<unknown> {
   try {
     return await act();

@@ -1,12 +1,12 @@
 import { createHmac } from 'node:crypto';
 
-/** What the app sends when it asks the daemon to leave. */
+/** Sent by the app to make the daemon free the port. */
 export interface StepAsideRequest {
   nonce: string;
   proof: string;
 }
 
-/** Shows the other side that one knows the office's token without telling it. */
+/** Proves that the sender knows the office's token, without sending the token. */
 export function proveToken(token: string, side: 'app' | 'daemon', nonce: string): string {
   return createHmac('sha256', token).update(`${side} ${nonce}`).digest('hex');
 }

@@ -8,16 +8,16 @@ export interface PlatformQuestion {
   method?: 'GET' | 'POST' | 'PUT';
   path: string;
   body?: unknown;
-  /** Korean, as the failure names them: who was asked, and for what. */
+  /** `server` and `action` name the service and the task in error messages, in Korean. */
   server: string;
   action: string;
-  /** A read ends with the session; a write that was sent is waited for. */
+  /** Whether the request only reads data. It is then aborted when the session ends, but a write is completed. */
   isRead?: boolean;
-  /** For how long the line may neither take nor give anything; a picture is drawn in silence. */
+  /** How long the connection may be silent. Undefined for slow tasks, such as generating an image. */
   silenceMs?: number;
 }
 
-/** The platform answered, and said no. */
+/** Thrown when the platform responds with an error status. */
 export class PlatformRefusal extends Error {
   override readonly name = 'PlatformRefusal';
 
@@ -29,13 +29,16 @@ export class PlatformRefusal extends Error {
   }
 }
 
-/** Asks one of the platform's services for a record; what goes wrong is told in words for the agent or the page. */
+/**
+ * Sends a request to one of the platform's services and returns the JSON object of the response. Error messages are
+ * written for the agent or the page.
+ */
 export async function askPlatform(
   core: SyncCore,
   { token, signal }: SessionOperation,
   { method = 'POST', path, body, server, action, isRead = false, silenceMs }: PlatformQuestion,
 ): Promise<Record<string, unknown>> {
-  const check = () => {
+  const checkSession = () => {
     if (isRead) signal.throwIfAborted();
   };
   signal.throwIfAborted();
@@ -46,28 +49,28 @@ export async function askPlatform(
     ...(isRead && { signal }),
     ...(silenceMs !== undefined && { silenceMs }),
   }).catch((error) => {
-    check();
+    checkSession();
     throw new Error(`${server} 서버에 연결하지 못했어요: ${errorMessageOf(error)}`);
   });
-  check();
+  checkSession();
   if (!response.ok) {
     const refusal: unknown = await response.json().catch(() => undefined);
-    check();
+    checkSession();
     const reason = describeRefusal(refusal) ?? `HTTP ${response.status}`;
     throw new PlatformRefusal(`${action} 실패: ${reason}`, response.status);
   }
-  const answer: unknown = await response.json().finally(check);
+  const answer: unknown = await response.json().finally(checkSession);
   return isRecord(answer) ? answer : {};
 }
 
-/** Tells whoever is not signed in what they cannot do. */
+/** Returns the current session. Without one, throws `refusal`, or another message while projects are still loading. */
 export function captureSession(core: SyncCore, refusal: string): SessionOperation {
   const session = core.findSessionOperation();
   if (!session) throw new Error(core.isOpening() ? mt('error.projectsLoading') : refusal);
   return session;
 }
 
-/** The platform answers a text or a record with one. */
+/** Returns the error message of a response. `error` is either a text or a record with a `message`. */
 function describeRefusal(refusal: unknown): string | undefined {
   const error = isRecord(refusal) ? refusal.error : undefined;
   return textOr(isRecord(error) ? error.message : error, '') || undefined;

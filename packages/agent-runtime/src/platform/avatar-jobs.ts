@@ -4,14 +4,14 @@ import { isFilterPage } from '@zolt/sync-engine/platform/platform-client';
 import { openJsonFile } from '../storage/json-store';
 import type { AvatarVideoPoll } from '../tools/platform/platform-bridge';
 
-/** Where the platform finds a job. */
+/** Identifies a job on the platform. */
 export interface AvatarJobCoords {
   requestId: string;
-  /** The platform's own text; every poll must send the latest one. */
+  /** Opaque text from the platform. Every poll must send the latest one. */
   state: string;
 }
 
-/** Where a finished video goes; set when the agent leaves the job to the app. */
+/** Where to save the finished video. Set when the agent hands the job over to the app. */
 export interface VideoTarget {
   targetAbsPath: string;
   /** The same path relative to the project. */
@@ -22,23 +22,23 @@ interface AvatarJobRecord extends AvatarJobCoords, Partial<VideoTarget> {
   /** The same request in the same folder has the same key. */
   key: string;
   createdAt: number;
-  /** The app polls the job, and saves the video when it is ready. */
+  /** Whether the app polls the job in the background and saves the video. */
   backgrounded: boolean;
 }
 
 export interface AvatarJobManagerDeps {
   poll(coords: AvatarJobCoords): Promise<AvatarVideoPoll>;
   download(url: string): Promise<Uint8Array>;
-  /** Gives the path of the file, which has another name when the wished one is taken by now. */
+  /** Returns the path of the saved file, which gets another name if the target's name is taken by now. */
   saveFile(target: VideoTarget, bytes: Uint8Array): Promise<string>;
   reveal(path: string): void;
-  /** The video is saved, or there will be none: whoever wishes for the same wants a new one. */
-  forgetOrder(key: string): void;
-  /** The video is there and could not be saved: whoever wishes for the same wants this one. */
-  leaveForLater(key: string, coords: AvatarJobCoords, target: VideoTarget): void;
-  /** The student still waits for a video that there will not be. */
-  tellFailure(targetRel: string): void;
-  /** Remembers the jobs in the background, so that they go on after a restart. */
+  /** Called when the video is saved or has failed. The same request then starts a new job. */
+  forgetSubmission(key: string): void;
+  /** Called when a finished video could not be saved. The same request then returns this job. */
+  keepForNextRequest(key: string, coords: AvatarJobCoords, target: VideoTarget): void;
+  /** Tells the student that the video has failed. */
+  reportFailure(targetRel: string): void;
+  /** File that stores the background jobs, so that they continue after a restart. */
   statePath: string;
   now?(): number;
   pollIntervalMs?: number;
@@ -52,7 +52,9 @@ export const DEFAULT_MAX_AGE_MS = 60 * 60 * 1_000;
 export const SAVE_ATTEMPTS = 5;
 export const SAVE_RETRY_MS = 4_000;
 
-/** The videos being made for one projects folder. Each is paid for, so none is ordered twice. */
+/**
+ * Tracks the videos that are being made for one projects folder. Avoids duplicate jobs, because each video is paid for.
+ */
 export class AvatarJobManager {
   readonly #deps: AvatarJobManagerDeps;
   readonly #records = new Map<string, AvatarJobRecord>();
@@ -90,7 +92,7 @@ export class AvatarJobManager {
     this.#records.set(key, { key, requestId, state, createdAt: this.#now(), backgrounded: false });
   }
 
-  /** Callers of the same key share one submission. */
+  /** Submits a job unless there is one with this key. Concurrent callers with the same key share one submission. */
   async submitOnce(key: string, submit: () => Promise<AvatarJobCoords>): Promise<KnownAvatarJob> {
     const known = this.lookup(key);
     if (known) return known;
@@ -104,7 +106,7 @@ export class AvatarJobManager {
     return { ...coords, backgrounded: false };
   }
 
-  /** Leaves a known job to the background, which saves its video. */
+  /** Moves a known job to the background, where the app polls it and saves the video. */
   handoff(key: string, target: VideoTarget, state: string): void {
     const record = this.#records.get(key);
     if (!record) return;
@@ -128,7 +130,7 @@ export class AvatarJobManager {
     }
   }
 
-  /** The records stay, and what is saved can be resumed. */
+  /** Stops polling. The stored jobs stay, so that `loadAndResume` can continue them later. */
   stopAll(): void {
     for (const key of [...this.#pollers.keys()]) this.#stopPoller(key);
   }
@@ -149,19 +151,20 @@ export class AvatarJobManager {
     const { requestId, key } = record;
     while (!signal.aborted) {
       const { state } = record;
-      // A failed poll says nothing about the video.
+      // A failed poll does not mean that the video has failed.
       const answer = await this.#deps.poll({ requestId, state }).catch(() => undefined);
       if (signal.aborted) return;
       if (answer?.state) this.adoptState(key, answer.state);
       if (answer?.status === 'completed' && answer.videoUrl)
         return this.#save(record, answer.videoUrl, signal);
-      // The computer may have slept for hours, and the video is paid for: it counts as long as the platform goes on.
+      // Age alone does not end a job, because the computer may have slept for hours and the video is paid for. The
+      // job's state must have stopped changing, too.
       const isStuck = answer !== undefined && (answer.state ?? state) === state;
       const isGivenUp = isStuck && this.#isExpired(record);
       if (answer?.status === 'failed' || isGivenUp) {
         this.clear(key);
-        this.#deps.forgetOrder(key);
-        return this.#deps.tellFailure(record.targetRel ?? '');
+        this.#deps.forgetSubmission(key);
+        return this.#deps.reportFailure(record.targetRel ?? '');
       }
       await abortableSleep(this.#deps.pollIntervalMs ?? DEFAULT_POLL_INTERVAL_MS, signal);
     }
@@ -180,9 +183,9 @@ export class AvatarJobManager {
         if (attempt < SAVE_ATTEMPTS) await abortableSleep(SAVE_RETRY_MS, signal);
       }
     }
-    if (signal.aborted) return; // the next session goes on
-    if (isSaved) this.#deps.forgetOrder(key);
-    else this.#deps.leaveForLater(key, record, target);
+    if (signal.aborted) return; // the next session tries again
+    if (isSaved) this.#deps.forgetSubmission(key);
+    else this.#deps.keepForNextRequest(key, record, target);
     this.clear(key);
   }
 
@@ -219,12 +222,12 @@ function readJob(job: unknown): AvatarJobRecord | undefined {
   };
 }
 
-/** Ends early at the abort, and never fails: the caller looks at the signal. */
+/** Waits until the time is over or the signal aborts. Never throws, so the caller has to check the signal. */
 export async function abortableSleep(ms: number, signal: AbortSignal): Promise<void> {
   await sleep(ms, undefined, { signal }).catch(() => undefined);
 }
 
-/** The platform gives a finished video an address of its own, which wants no sign-in. */
+/** Downloads a finished video. Its URL needs no sign-in. */
 export async function downloadVideo(url: string, signal?: AbortSignal): Promise<Uint8Array> {
   const response = await fetch(url, signal && { signal });
   if (!response.ok || isFilterPage(response)) throw new Error(`no video came: HTTP ${response.status}`);

@@ -2,24 +2,24 @@ import { isRecord } from '@zolt/agent-protocol/records';
 import { openJsonFile } from '../storage/json-store';
 import type { AvatarJobCoords } from './avatar-jobs';
 
-/** Which request for a video made which job, so that the same request joins it also after a restart. */
+/** Remembers the job of each video request, so that the same request finds its job again, even after a restart. */
 export interface AvatarSubmissions {
-  find(key: string): RememberedOrder | undefined;
+  find(key: string): RememberedJob | undefined;
   has(key: string): boolean;
   remember(key: string, coords: AvatarJobCoords): void;
   forget(key: string): void;
-  /** Reads what an earlier run remembered; once. */
+  /** Reads the records of earlier runs. Does nothing when called again. */
   load(): void;
 }
 
-export interface RememberedOrder extends AvatarJobCoords {
-  /** The platform may not know the job any more. */
+export interface RememberedJob extends AvatarJobCoords {
+  /** Whether the platform may have forgotten the job. */
   isOld: boolean;
 }
 
 interface AvatarSubmission extends AvatarJobCoords {
   key: string;
-  /** When the request was made first. */
+  /** When the video was first requested. */
   createdAt: number;
 }
 

@@ -11,17 +11,20 @@ import { type AvatarSubmissions, createAvatarSubmissions } from './avatar-submis
 export type AvatarVideos = BackgroundJobs &
   Pick<PlatformBridge, 'startAvatarVideo' | 'pollAvatarVideo' | 'handoffAvatarVideo' | 'clearAvatarVideo'>;
 
-/** What is known of the jobs of one projects folder. */
+/** The known jobs of one projects folder. */
 interface Scope {
   submissions: AvatarSubmissions;
   manager: AvatarJobManager;
 }
 
 const PATH = '/api/zolt-agent/avatar-video';
-/** The platform has no such job, or not in this state. */
+/** HTTP statuses that mean that the platform does not know the job, or not in this state. */
 const UNKNOWN_JOB: readonly number[] = [400, 404, 409, 410];
 
-/** Has the platform make videos for the agent, which take longer than most turns. */
+/**
+ * Makes videos for the agent on the platform. A video takes longer than most turns, so the app can finish it in the
+ * background.
+ */
 export function createAvatarVideos(core: SyncCore, userDataDir: string): AvatarVideos {
   const scopes = new Map<string, Scope>();
   let current: Scope | undefined;
@@ -31,7 +34,7 @@ export function createAvatarVideos(core: SyncCore, userDataDir: string): AvatarV
     return current;
   }
 
-  async function askForPoll(
+  async function pollJob(
     session: SessionOperation,
     { requestId, state }: AvatarPollRequest,
   ): Promise<AvatarVideoPoll> {
@@ -52,10 +55,13 @@ export function createAvatarVideos(core: SyncCore, userDataDir: string): AvatarV
     };
   }
 
-  /** The same for a job that the platform may have forgotten, which is an answer, too. */
-  async function askAfter(session: SessionOperation, job: AvatarJobCoords): Promise<AvatarVideoPoll> {
+  /** Polls a job. Returns the status "unknown" if the platform has forgotten the job. */
+  async function pollPossiblyForgotten(
+    session: SessionOperation,
+    job: AvatarJobCoords,
+  ): Promise<AvatarVideoPoll> {
     try {
-      return await askForPoll(session, job);
+      return await pollJob(session, job);
     } catch (error) {
       const isForgotten = error instanceof PlatformRefusal && UNKNOWN_JOB.includes(error.status);
       if (isForgotten) return { status: 'unknown' };
@@ -63,28 +69,28 @@ export function createAvatarVideos(core: SyncCore, userDataDir: string): AvatarV
     }
   }
 
-  /** The job that the same request has made before: a recent one, or one whose video is there. */
-  async function findOrder(
+  /** Returns the earlier job of the same request, if that job is recent or has a finished video. */
+  async function findEarlierJob(
     session: SessionOperation,
     submissions: AvatarSubmissions,
     key: string,
   ): Promise<AvatarJobCoords | undefined> {
-    const order = submissions.find(key);
-    if (!order?.isOld) return order;
-    const { requestId, state } = order;
-    const answer = await askAfter(session, order);
+    const earlierJob = submissions.find(key);
+    if (!earlierJob?.isOld) return earlierJob;
+    const { requestId, state } = earlierJob;
+    const answer = await pollPossiblyForgotten(session, earlierJob);
     if (answer.videoUrl !== undefined) return { requestId, state: answer.state ?? state };
     submissions.forget(key);
     return undefined;
   }
 
-  /** Ends with the session that it was made for: the next person's videos go elsewhere. */
+  /** Creates a manager that stops working when the session ends, because another student may sign in next. */
   function createManager(
     statePath: string,
     submissions: AvatarSubmissions,
     signal: AbortSignal,
   ): AvatarJobManager {
-    async function whileCurrent<T>(work: () => Promise<T>): Promise<T> {
+    async function duringSession<T>(work: () => Promise<T>): Promise<T> {
       signal.throwIfAborted();
       const result = await work();
       signal.throwIfAborted();
@@ -92,16 +98,17 @@ export function createAvatarVideos(core: SyncCore, userDataDir: string): AvatarV
     }
     return new AvatarJobManager({
       statePath,
-      poll: (coords) => whileCurrent(async () => askAfter(core.captureSessionOperation(), coords)),
-      download: (url) => whileCurrent(() => downloadVideo(url, signal)),
-      saveFile: (target, bytes) => whileCurrent(() => saveVideo(target, bytes)),
+      poll: (coords) =>
+        duringSession(async () => pollPossiblyForgotten(core.captureSessionOperation(), coords)),
+      download: (url) => duringSession(() => downloadVideo(url, signal)),
+      saveFile: (target, bytes) => duringSession(() => saveVideo(target, bytes)),
       reveal: (path) => core.send('PREVIEW_OPEN', { url: pathToFileURL(path).href }),
-      forgetOrder: submissions.forget,
-      leaveForLater(key, coords, { targetRel }) {
+      forgetSubmission: submissions.forget,
+      keepForNextRequest(key, coords, { targetRel }) {
         submissions.remember(key, coords);
         core.send('VIDEO_NOT_SAVED', { path: targetRel });
       },
-      tellFailure: (targetRel) => core.send('VIDEO_NOT_SAVED', { path: targetRel, hasFailed: true }),
+      reportFailure: (targetRel) => core.send('VIDEO_NOT_SAVED', { path: targetRel, hasFailed: true }),
     });
   }
 
@@ -141,10 +148,10 @@ export function createAvatarVideos(core: SyncCore, userDataDir: string): AvatarV
       return core.enqueueCriticalMutation('films', async () => {
         session.signal.throwIfAborted();
         if (key === undefined) return { ...(await submit()), alreadyBackgrounded: false };
-        const order = manager.lookup(key) ? undefined : await findOrder(session, submissions, key);
-        if (order) {
-          const { requestId, state } = order;
-          manager.note(key, order);
+        const earlierJob = manager.lookup(key) ? undefined : await findEarlierJob(session, submissions, key);
+        if (earlierJob) {
+          const { requestId, state } = earlierJob;
+          manager.note(key, earlierJob);
           return { requestId, state, alreadyBackgrounded: false };
         }
         const { backgrounded, ...coords } = await manager.submitOnce(key, submit);
@@ -154,7 +161,7 @@ export function createAvatarVideos(core: SyncCore, userDataDir: string): AvatarV
     },
 
     async pollAvatarVideo(request) {
-      const answer = await askForPoll(core.captureSessionOperation(), request);
+      const answer = await pollJob(core.captureSessionOperation(), request);
       const { dedupeKey: key, requestId, state } = request;
       const { manager, submissions } = currentScope();
       if (key !== undefined && answer.state && answer.state !== state && manager.lookup(key)) {
@@ -169,7 +176,7 @@ export function createAvatarVideos(core: SyncCore, userDataDir: string): AvatarV
       const { manager, submissions } = currentScope();
       await core.enqueueCriticalMutation('films', async () => {
         session.signal.throwIfAborted();
-        // Another sign-in since the start has made a new manager, which knows the job only from here.
+        // After a new sign-in, the new manager does not know the job yet, but `submissions` does.
         const job = manager.lookup(key) ?? submissions.find(key);
         if (!job) throw new Error('unknown_avatar_job');
         manager.note(key, job);
@@ -190,7 +197,10 @@ export function createAvatarVideos(core: SyncCore, userDataDir: string): AvatarV
   };
 }
 
-/** An app that was killed right after saving finds its video there, and does not save it again. */
+/**
+ * Saves a video under a free name. Does nothing if the target already holds the same video: the app may have been
+ * killed right after saving.
+ */
 async function saveVideo({ targetAbsPath, targetRel }: VideoTarget, bytes: Uint8Array): Promise<string> {
   const root = targetAbsPath.slice(0, targetAbsPath.length - targetRel.length - 1);
   const existing = await projectFiles(root, () => false)

@@ -5,7 +5,7 @@ import { askPlatform, captureSession, textOr } from './ask-platform';
 const NOT_SIGNED_IN =
   'ZOLT에 로그인되어 있지 않아 이미지를 생성할 수 없어요. 사용자에게 앱에서 로그인해 달라고 안내하세요.';
 
-/** Lets the platform draw pictures for the agent. */
+/** Generates images for the agent on the platform. */
 export function createImageGenerator(core: SyncCore): ImageGenerator {
   return {
     async generateImage({ prompt, aspect, quality }) {

@@ -4,12 +4,12 @@ import type { SyncCore } from '../sync/core';
 import type { ProjectNote, ProjectNoteSaveResult } from '../sync/records';
 import { askPlatform, captureSession, type PlatformQuestion, textOr } from './ask-platform';
 
-/** One note for each project of the platform; a folder without a project has none. */
+/** Each project on the platform has one note. A folder without a project has none. */
 export interface ProjectNotes {
   agentGetProjectNote(projectId: string | null): Promise<ProjectNote>;
   /**
-   * The student may have written on another computer, too: what has come to the text since `base` stays. Without it,
-   * the text replaces the note.
+   * Saves the note, and merges the text with changes since `base`, such as from another computer. Without `base`, the
+   * text replaces the note.
    */
   agentSaveProjectNote(
     projectId: string | null,
@@ -22,7 +22,10 @@ const NOT_SIGNED_IN = 'ZOLT에 로그인되어 있지 않아 노트를 사용할
 const READ = { method: 'GET', action: '노트 불러오기' } as const;
 
 export function createProjectNotes(core: SyncCore): ProjectNotes {
-  /** What was sent last for each project, and what became of it: texts that were written before that follow it. */
+  /**
+   * For each project, the last text from the page (`sent`) and the merged text on the platform (`stored`). If the page
+   * saves again before it has received the merged text, its new text is still based on `sent`.
+   */
   const lastSaves = new Map<string, { sent: string; stored: string }>();
 
   function askFor(projectId: string) {
@@ -46,8 +49,8 @@ export function createProjectNotes(core: SyncCore): ProjectNotes {
         if (base !== undefined) {
           const stored = textOr((await ask(READ)).content, '');
           const last = lastSaves.get(projectId);
-          const common = stored !== base && stored === last?.stored ? last.sent : base;
-          content = mergeTexts(common, stored, text);
+          const commonBase = stored !== base && stored === last?.stored ? last.sent : base;
+          content = mergeTexts(commonBase, stored, text);
         }
         lastSaves.set(projectId, { sent: text, stored: content });
         const saved = await ask({ method: 'PUT', body: { content }, action: '노트 저장' });

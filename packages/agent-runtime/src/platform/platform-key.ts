@@ -12,7 +12,7 @@ import type {
   PlatformStatus,
 } from '../tools/platform/platform-bridge';
 
-/** The whole key of a project. The platform shows it only once, so the project folder keeps it. */
+/** The whole key of a project. The platform shows a key only once, so the project folder stores it. */
 export interface KeyCache {
   projectId: string;
   projectKey: string;
@@ -79,18 +79,18 @@ export function createPlatformKey(
     if (!project) return refuse('not_connected');
 
     const { projectId } = project;
-    const check = () => {
+    const assertActive = () => {
       session.signal.throwIfAborted();
       if (activeFor(folderPath)?.projectId !== projectId) throw new Error('stale_active_project');
     };
-    const found = await findKey(session, project, check);
+    const found = await findKey(session, project, assertActive);
     if (found.cached) return accept(found.cached, false);
     if (found.activeKey && !allowRotate) return refuse('needs_rotation');
 
     return core.enqueueCriticalMutation('key', async () => {
-      check();
-      // Somebody who was ahead in the queue may have got a key: a new one would revoke theirs.
-      const latest = await findKey(session, project, check);
+      assertActive();
+      // An earlier call in the queue may have issued a key, which another new key would revoke.
+      const latest = await findKey(session, project, assertActive);
       if (latest.cached) return accept(latest.cached, false);
       if (latest.activeKey && !allowRotate) return refuse('needs_rotation');
       const { key, keyPrefix } = await core.clientFor(session.token).rotateProjectKey(projectId);
@@ -100,18 +100,18 @@ export function createPlatformKey(
     });
   }
 
-  /** The key in force, and the whole of it when the project folder has that. */
+  /** Returns the record of the active key, and the whole key if the project folder has it. */
   async function findKey(
     session: SessionOperation,
     { projectId, folderPath }: ActiveProject,
-    check: () => void,
+    assertActive: () => void,
   ) {
     const activeKey = findActiveKey(
       await core.clientFor(session.token, session.signal).listProjectKeys(projectId),
     );
-    check();
+    assertActive();
     const cache = await readKeyCache(folderPath);
-    check();
+    assertActive();
     return { activeKey, cached: matches(cache, projectId, activeKey) ? cache : undefined };
   }
 
@@ -137,7 +137,7 @@ export async function readKeyCache(folderPath: string): Promise<KeyCache | undef
     const cache: unknown = file.ok && JSON.parse(decodeText(file.bytes));
     return isKeyCache(cache) ? cache : undefined;
   } catch {
-    return undefined; // without a readable cache a new key is needed
+    return undefined; // if the cache is unreadable, the project needs a new key
   }
 }
 

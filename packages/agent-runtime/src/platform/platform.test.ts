@@ -12,7 +12,7 @@ import type { SyncStatusPayload } from '../sync/records';
 import { createSyncHost, type SyncHost } from '../sync/sync-host';
 import { DEFAULT_MAX_AGE_MS, DEFAULT_POLL_INTERVAL_MS } from './avatar-jobs';
 
-/** The minutes between two looks at a video pass a hundred times as fast. */
+/** Makes delays a hundred times shorter, such as the pause between two polls of a video. */
 vi.mock('node:timers/promises', async (importOriginal) => {
   const timers = await importOriginal<typeof import('node:timers/promises')>();
   const sleep: typeof timers.setTimeout = (ms = 0, ...rest) => timers.setTimeout(ms / 100, ...rest);
@@ -22,7 +22,7 @@ vi.mock('node:timers/promises', async (importOriginal) => {
 let services: LocalServices;
 let home: string;
 let host: SyncHost;
-/** The open project. */
+/** The open project's folder. */
 let folder: string;
 let sent: { key: string; payload: unknown }[];
 
@@ -38,7 +38,7 @@ beforeEach(async () => {
 afterEach(async () => {
   host.dispose();
   await services.close();
-  await rm(home, { recursive: true, maxRetries: 10 }); // what runs still writes there
+  await rm(home, { recursive: true, maxRetries: 10 }); // running work may still write files there
 });
 
 async function startHost(): Promise<SyncHost> {
@@ -56,7 +56,7 @@ async function startHost(): Promise<SyncHost> {
 
 const askedFor = (path: RegExp) => services.requests.filter((request) => path.test(request.path)).length;
 const lastNews = () => sent.findLast(({ key }) => key !== 'SYNC_STATUS_CHANGED');
-/** What the status line said since the project was opened. */
+/** Returns the texts of the status line since the project was opened. */
 const progress = () =>
   sent
     .flatMap(({ key, payload }) =>
@@ -64,7 +64,7 @@ const progress = () =>
     )
     .filter((detail) => detail !== folder);
 
-test('publishes a built project under the wished name, and sends no content twice', async () => {
+test('publishes a built project under the chosen name, and uploads no content twice', async () => {
   const build = `node -e "fs.mkdirSync('dist',{recursive:true});fs.copyFileSync('page.html','dist/index.html')"`;
   await writeFile(join(folder, 'package.json'), JSON.stringify({ scripts: { build } }));
   await mkdir(join(folder, 'node_modules'));
@@ -90,7 +90,7 @@ test('publishes a built project under the wished name, and sends no content twic
   await expect(host.agentPlatformDeploy(home)).rejects.toThrow('배포할 수 없어요');
 });
 
-test('remembers the folder that was asked for, and goes on after a cut between upload and commit', async () => {
+test('remembers the chosen output folder, and reuses the upload after the connection was lost at the commit', async () => {
   await mkdir(join(folder, 'site'));
   await writeFile(join(folder, 'site', 'index.html'), 'site');
   await writeFile(join(folder, 'index.html'), 'top');
@@ -115,13 +115,13 @@ test.each([
   ['/site-contents', 200],
   ['/site-contents', 403],
   ['/deploy/begin', 404],
-])("tells of a school's filter before %s of the platform: HTTP %i", async (place, filtered) => {
+])('reports the platform as unreachable if a web filter answers %s with HTTP %i', async (place, filtered) => {
   await writeFile(join(folder, 'index.html'), 'Maze');
   services.disturb(({ path }) => (path.includes(place) ? { filtered } : undefined));
   expect(failureOf(await host.publish().catch((error) => error))).toEqual({ code: 'unreachable' });
 });
 
-test('publishes what a pull brings when one is under way', async () => {
+test('waits for a running pull and publishes the pulled files', async () => {
   await writeFile(join(folder, 'index.html'), 'of the platform');
   await host.ipcHandlers.SYNC_PUSH();
   await writeFile(join(folder, 'index.html'), 'edited');
@@ -133,7 +133,7 @@ test('publishes what a pull brings when one is under way', async () => {
   expect(await (await fetch(url)).text()).toBe('of the platform');
 });
 
-test('publishes what the student did last, on whichever computer', async () => {
+test('publishes the latest files, whichever computer they come from', async () => {
   const write = (name: string, text: string) => writeFile(join(folder, name), text);
   const { SYNC_PUSH: push } = host.ipcHandlers;
   await write('index.html', 'Monday');
@@ -150,7 +150,7 @@ test('publishes what the student did last, on whichever computer', async () => {
   expect([await read(), await read('about.html')]).toEqual(['Tuesday', 'at home']);
   expect(await readFile(join(folder, 'index.html'), 'utf8')).toBe('Tuesday');
   const told = sent.map(({ payload }) => payload as SyncStatusPayload);
-  expect(told.some(({ kind, detail }) => kind === 'idle' && !detail)).toBe(true); // nothing newer waits any more
+  expect(told.some(({ kind, detail }) => kind === 'idle' && !detail)).toBe(true); // no newer files are waiting any more
 
   await write('about.html', 'at home again');
   await host.publish();
@@ -172,7 +172,7 @@ test('publishes what the student did last, on whichever computer', async () => {
   expect(await read()).toBe('Thursday');
 });
 
-test('puts nothing online after a stop, and waits for no upload then', async () => {
+test('publishes nothing after a stop, and does not wait for the running upload', async () => {
   await writeFile(join(folder, 'index.html'), 'Maze');
   const stop = new AbortController();
   services.disturb(({ path }) =>
@@ -180,11 +180,11 @@ test('puts nothing online after a stop, and waits for no upload then', async () 
   );
   await expect(host.agentPlatformDeploy(folder, stop.signal)).rejects.toThrow('취소되었습니다');
   services.disturb(() => undefined);
-  await host.setSession({ token: null, projectsBase: null }); // waits for what is still being sent
+  await host.setSession({ token: null, projectsBase: null }); // waits for requests that are still being sent
   expect(askedFor(/\/deploy\/commit/)).toBe(0);
 });
 
-test('ends a publish when another project was opened meanwhile', async () => {
+test('cancels publishing when the project is closed', async () => {
   await writeFile(join(folder, 'index.html'), 'x');
   const attempt = host.publish();
   await host.setActiveProject(null);
@@ -194,9 +194,9 @@ test('ends a publish when another project was opened meanwhile', async () => {
 });
 
 test.each([
-  ['while contents go up', 'PUT', 'stale_active_project'],
-  ['when the site is already going online', 'POST', 'online'],
-])('another project opened %s', async (_, method, outcome) => {
+  ['during the upload', 'PUT', 'stale_active_project'],
+  ['during the commit', 'POST', 'online'],
+])('closing the project cancels publishing, unless the commit has begun: %s', async (_, method, outcome) => {
   await writeFile(join(folder, 'index.html'), 'Maze');
   services.disturb((request) => {
     const isLast = request.method === method && /site-contents|\/commit$/.test(request.path);
@@ -208,7 +208,7 @@ test.each([
   expect(progress().at(-1)).not.toMatch('배포 완료');
 });
 
-test('gives the project one key, and asks before it revokes another', async () => {
+test('issues one key per project, and asks before it revokes an existing key', async () => {
   const connect = (allowRotate = false) => host.agentPlatformConnect(folder, { allowRotate });
   const both = await Promise.all([connect(), connect()]);
   expect(both[0]).toMatchObject({ ok: true, rotated: false, sdkUrl: `${services.webUrl}/sdk/v1/zolt.js` });
@@ -229,7 +229,7 @@ test('gives the project one key, and asks before it revokes another', async () =
   expect(await host.agentPlatformStatus(folder)).toMatchObject({ signedIn: false, connected: false });
 });
 
-test('publishing can be stopped until the platform has been told to switch over', async () => {
+test('publishing can be stopped until the commit is sent', async () => {
   await writeFile(join(folder, 'index.html'), '<h1>Maze</h1>');
   const { SYNC_PUBLISH: publish, SYNC_STOP_PUBLISH: stop } = host.ipcHandlers;
   let release: (value?: unknown) => void = () => {};
@@ -253,7 +253,7 @@ test('publishing can be stopped until the platform has been told to switch over'
   expect(await published).toMatchObject({ revision: 1 });
 });
 
-test('publishing can be stopped also while it waits for a pull', async () => {
+test('publishing can be stopped while it waits for a pull', async () => {
   let release = () => {};
   const held = new Promise<void>((resolve) => (release = resolve));
   services.disturb(({ path }) => (path.endsWith('/files') ? held : undefined));
@@ -267,7 +267,7 @@ test('publishing can be stopped also while it waits for a pull', async () => {
   await pulling;
 });
 
-test('the button and the agent that publish at once put the site online once, unless it has changed between', async () => {
+test('publishing twice at once creates one revision, unless a file has changed in between', async () => {
   const index = join(folder, 'index.html');
   await writeFile(index, 'one');
   const both = await Promise.all([host.publish(), host.agentPlatformDeploy(folder)]);
@@ -281,7 +281,7 @@ test('the button and the agent that publish at once put the site online once, un
   expect(await Promise.all([first, host.publish()])).toMatchObject([{ revision: 2 }, { revision: 3 }]);
 });
 
-test('notes, pictures and publishing do not wait for a film that is being uploaded', async () => {
+test('notes, images and publishing do not wait for the upload of a video', async () => {
   let release = () => {};
   const held = new Promise<void>((resolve) => {
     release = resolve;
@@ -300,7 +300,7 @@ test('notes, pictures and publishing do not wait for a film that is being upload
   release();
 });
 
-test('draws pictures and keeps notes, and passes on what the platform says against it', async () => {
+test('generates images, merges notes, and passes on error messages of the platform', async () => {
   const image = await host.agentGenerateImage({ prompt: 'a cat', aspect: 'portrait' });
   expect(image).toMatchObject({ size: '256x384', quality: 'medium' });
   expect(Buffer.from(image.b64, 'base64').toString('latin1', 1, 4)).toBe('PNG');
@@ -314,7 +314,7 @@ test('draws pictures and keeps notes, and passes on what the platform says again
   const saved = await save(id, 'Buy milk');
   expect(await read(id)).toEqual({ ...saved, content: 'Buy milk' });
   expect(await read(undefined)).toMatchObject({ available: false });
-  // It grows at school; at home, two texts are on their way at once.
+  // Another computer adds a line to the note. Then this one, which lacks the line, saves two texts at once.
   await fetch(`${services.webUrl}/api/zolt-agent/projects/${id}/notes`, {
     method: 'PUT',
     headers: { authorization: `Bearer ${services.token}`, 'content-type': 'application/json' },
@@ -331,7 +331,7 @@ test('draws pictures and keeps notes, and passes on what the platform says again
 
 const REQUEST = { portraitPrompt: 'a doctor', beats: [], voice: 'nova', dedupeKey: 'k1' };
 
-test('orders a video once, and saves it once although the app was closed meanwhile', async () => {
+test('requests a video once, and saves it once even if the app was closed meanwhile', async () => {
   const [first, again] = await Promise.all([
     host.agentStartAvatarVideo(REQUEST),
     host.agentStartAvatarVideo(REQUEST),
@@ -344,7 +344,7 @@ test('orders a video once, and saves it once although the app was closed meanwhi
   host.dispose();
   expect(askedFor(/avatar-video$/)).toBe(1);
 
-  // The wished name has been taken since.
+  // Meanwhile, the student has created a file with the target's name.
   await mkdir(join(folder, 'videos'));
   await writeFile(target.targetAbsPath, 'of the student');
   services.disturb(() => undefined);
@@ -355,14 +355,14 @@ test('orders a video once, and saves it once although the app was closed meanwhi
   expect(lastNews()?.payload).toEqual({ url: expect.stringMatching(/^file:.*\/videos\/me-2\.mp4$/) });
   expect(await readFile(target.targetAbsPath, 'utf8')).toBe('of the student');
   expect((await readFile(join(folder, 'videos/me-2.mp4'))).toString('latin1', 4, 8)).toBe('ftyp');
-  // Whoever wishes for the same again gets a new one.
+  // The video is saved, so the same request starts a new job.
   const { requestId, alreadyBackgrounded } = await host.agentStartAvatarVideo(REQUEST);
   expect([requestId === first.requestId, alreadyBackgrounded]).toEqual([false, false]);
   const jobs = await readdir(join(home, 'data/avatar-jobs'));
   expect(await readFile(join(home, 'data/avatar-jobs', jobs[0] ?? ''), 'utf8')).toContain('"jobs": []');
 });
 
-test('fetches a video after hours in which the computer slept', async () => {
+test('saves a video even if the computer has slept for hours', async () => {
   const { state } = await host.agentStartAvatarVideo(REQUEST);
   services.disturb(({ path }) => (path.includes('avatar-video/') ? 'lost' : undefined));
   const target = { targetAbsPath: join(folder, 'me.mp4'), targetRel: 'me.mp4', state };
@@ -370,13 +370,13 @@ test('fetches a video after hours in which the computer slept', async () => {
   host.dispose();
   vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 10 * DEFAULT_MAX_AGE_MS);
   host = await startHost();
-  await vi.waitFor(() => expect(askedFor(/avatar-video\//)).toBeGreaterThan(2)); // the network comes back later
+  await vi.waitFor(() => expect(askedFor(/avatar-video\//)).toBeGreaterThan(2)); // polls fail until the network is back
   services.disturb(() => undefined);
   await vi.waitFor(() => expect(lastNews()?.key).toBe('PREVIEW_OPEN'), { timeout: 5_000 });
   vi.restoreAllMocks();
 });
 
-test('keeps a video that cannot be downloaded, says so, and has it ready when the student asks again', async () => {
+test('reports a video that cannot be downloaded, and finds its job again for the same request', async () => {
   const { requestId, state } = await host.agentStartAvatarVideo(REQUEST);
   services.disturb(({ path }) => (path.startsWith('/videos/') ? 'lost' : undefined));
   const target = { targetAbsPath: join(folder, 'me.mp4'), targetRel: 'me.mp4', state };
@@ -398,7 +398,7 @@ test('keeps a video that cannot be downloaded, says so, and has it ready when th
   vi.restoreAllMocks();
 });
 
-test('tells the student who waits for a video that there will be none', async () => {
+test('tells the student when a video has failed', async () => {
   await host.agentStartAvatarVideo(REQUEST);
   const target = { targetAbsPath: join(folder, 'me.mp4'), targetRel: 'me.mp4' };
   await host.agentHandoffAvatarVideo({ key: 'k1', state: 'unknown to the platform', ...target });
@@ -408,7 +408,7 @@ test('tells the student who waits for a video that there will be none', async ()
   vi.restoreAllMocks();
 });
 
-test('takes over a video that was ordered before the person signed in again, and no other', async () => {
+test('takes over a video that was requested before a new sign-in, but no unknown one', async () => {
   const { state } = await host.agentStartAvatarVideo(REQUEST);
   await host.setSession({ token: services.token, projectsBase: join(home, 'sam') });
   const target = { targetAbsPath: join(folder, 'me.mp4'), targetRel: 'me.mp4', state };
@@ -417,7 +417,7 @@ test('takes over a video that was ordered before the person signed in again, and
   await expect(host.agentHandoffAvatarVideo({ key: 'k2', ...target })).rejects.toThrow('unknown_avatar_job');
 });
 
-test('joins the same request after a restart, but not for ever', async () => {
+test('finds the job of the same request after a restart, until the job is cleared or too old', async () => {
   const { requestId } = await host.agentStartAvatarVideo(REQUEST);
   host.dispose();
   host = await startHost();

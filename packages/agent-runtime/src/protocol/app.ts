@@ -1,7 +1,7 @@
 import type { Failure, FailureReport } from '@zolt/agent-protocol/failures';
 import { event, message, request } from './channel';
 
-/** The app itself, the person's account, and what runs on the machine. */
+/** The app itself, the student's account, and background processes. */
 export const appChannels = {
   APP_INFO: request<[], AppInfo>(),
   GET_AUTH_STATE: request<[], AuthState>(),
@@ -24,9 +24,9 @@ export const appChannels = {
   SET_LOCALE: message<[locale: string]>(),
 
   AUTH_STATE_CHANGED: event<AuthState>(),
-  /** The page to sign in on, when the system opens no browser for it. */
+  /** The URL of the sign-in page. Sent if the browser did not open, so that the student can open the page. */
   SIGN_IN_ADDRESS: event<string>(),
-  /** Who is signed in is known only once the person has unlocked the system's key store. */
+  /** Sent when reading the stored sign-in takes long: the student may have to unlock the system's key store. */
   KEY_STORE_AWAITED: event(),
   MENU_ACTION: event<MenuAction>(),
   UPDATE_STATUS: event<UpdateStatus>(),
@@ -36,7 +36,7 @@ export const appChannels = {
 export interface AuthState {
   signedIn: boolean;
   source: 'none' | 'real' | 'dev';
-  /** Why nobody is, although somebody has signed in. */
+  /** Why `signedIn` is false although the student has signed in. */
   problem?: FailureReport;
 }
 
@@ -46,10 +46,10 @@ export interface BackgroundShellSummary {
   pid?: number;
   status: 'running' | 'exited' | 'killed';
   previewUrl?: string;
-  /** Known where it answers on one of the project's own ports: the page, or only data for it. */
+  /** Whether the server delivers the project's page or only data for it. Known only for the project's own ports. */
   serves?: 'page' | 'data';
   startedAt: number;
-  /** The folder of the project that it belongs to. */
+  /** The folder of the project that the process belongs to. */
   workspaceRoot: string;
 }
 
@@ -58,12 +58,12 @@ export interface AppInfo {
   buildId: string;
   /** The operating system, such as "darwin", "win32" or "linux". */
   platform: string;
-  /** The desktop shows no menu bar: the page has to offer the app's menus itself. */
+  /** Whether the page has to show the app's menus, because the desktop has no menu bar. */
   menusInPage?: boolean;
   workspaceRoot: string;
-  /** Where a person looks after their account on the web platform. */
+  /** URL of the student's account page on the web platform. */
   portalUrl: string;
-  /** Published sites most likely live here; the address of each is known once it is online. */
+  /** The probable host of published sites. A site's actual URL is known once it is online. */
   appsHost: string;
 }
 
@@ -73,7 +73,7 @@ export type UpdateStatus =
   | { kind: 'ready'; version: string }
   | { kind: 'error'; message: string };
 
-/** The person's account; a member that the service does not name is null. */
+/** The student's account. A field is null if the service does not send it. */
 export interface UserProfile {
   name: string | null;
   email: string | null;
@@ -82,7 +82,7 @@ export interface UserProfile {
   accountId: string | null;
 }
 
-/** How much of the agent the person has used. */
+/** How much of the agent's quota the student has used. */
 export interface UsageSummary {
   used: number;
   cap: number | null;
@@ -103,7 +103,7 @@ export type MenuAction = 'new-conversation' | 'open-folder';
 export interface PopupAppMenuRequest {
   /** Such as "file". */
   submenuId: string;
-  /** In pixels of the window. */
+  /** In pixels, relative to the window. */
   x: number;
   y: number;
 }
@@ -114,7 +114,7 @@ export type OfficeStatus =
 
 export interface McpStatus {
   configPath: string;
-  /** How many there are from all servers. */
+  /** Number of tools from all servers. */
   tools: number;
   servers: { name: string; tools: number; failed: boolean }[];
   warnings: string[];

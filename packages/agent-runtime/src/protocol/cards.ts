@@ -15,7 +15,7 @@ import type { ToolDefinition } from '@zolt/agent-protocol/tools';
 import type { WorkflowQuestion } from '@zolt/agent-protocol/workflow-types';
 import { event, request } from './channel';
 
-/** What the agent asks of the student, and what it may do unasked. */
+/** Cards with the agent's questions to the student, and permissions to act without asking. */
 export const cardChannels = {
   APPROVAL_DECISION: request<[ApprovalDecisionRequest]>(
     isApprovalDecisionRequest,
@@ -56,7 +56,7 @@ export type SandboxSummary = { active: true } | { active: false; reason?: string
 export interface ApprovalDiffLine {
   kind: 'add' | 'remove' | 'context' | 'meta';
   text: string;
-  /** What a "meta" line says, for the student's language. */
+  /** The meaning of a "meta" line, so that the page can show it in the student's language. */
   note?: ApprovalDiffNote;
 }
 
@@ -83,7 +83,7 @@ export interface ApprovalRequestPayload {
   rememberable?: boolean;
   definition: Pick<ToolDefinition, 'name' | 'description' | 'approvalPolicy'>;
   diff?: ApprovalDiff;
-  /** A file that the call makes takes the place of another one. */
+  /** Whether a file that the call creates would replace an existing one. */
   replacesFile?: boolean;
 }
 
@@ -98,7 +98,7 @@ export interface AutoApprovedPayload {
   toolName: string;
   input: unknown;
   reason: string;
-  /** The mission that runs, or what the student has set for the project. */
+  /** Whether the running mission or the project's permissions allowed the call. */
   allowedBy: 'mission' | 'project';
 }
 
@@ -152,7 +152,7 @@ export interface PlanStatusPayload extends Partial<FailureReport> {
 export interface PlanDecisionAnswer {
   outcome: 'stale' | 'busy' | 'cancelled' | 'revising' | 'needs_input' | 'executed' | 'execution_failed';
   currentPlan?: PlanReadyPayload;
-  /** The turn that the decision ran. */
+  /** The turn that ran because of the decision. */
   turn?: { conversationId: string; turnId: string; stopReason: string } & Partial<FailureReport>;
 }
 
@@ -192,6 +192,6 @@ export interface CardClosedPayload {
   conversationId: string;
   requestId: string;
   reason: string;
-  /** Only when the student's decision closed the card. */
+  /** Set only if the student's decision closed the card. */
   decision?: AskChoiceDecisionRequest | FillBlanksDecisionRequest;
 }

@@ -1,18 +1,18 @@
 /**
- * What one message carries and who sends it. The types of its values live in `types`, which no channel ever
- * sets: whatever sends or receives the message takes them from there.
+ * The direction and the value types of one kind of message. `types` has no value at run time: it only gives senders and
+ * receivers their types.
  */
 interface Channel<Kind extends string, Types> {
   readonly kind: Kind;
   readonly types?: Types;
 }
 
-/** The page's values as the main process gets them: unknown, unless a guard has looked at them. */
+/** The page's values as the main process receives them: unknown unless a guard has checked them. */
 type Unchecked<Args extends unknown[]> = { [Index in keyof Args]: unknown };
 
 interface ArrivalCheck {
   accepts(value: unknown): boolean;
-  /** What the page's call fails with. */
+  /** Error message for the page if the check fails. */
   refusal: string;
 }
 
@@ -21,7 +21,10 @@ export interface RequestChannel<Args extends unknown[], Answer, Received extends
   readonly check?: ArrivalCheck;
 }
 
-/** The page asks, the main process answers. A guard looks at the first value before any handler does. */
+/**
+ * A request from the page that the main process answers. If there is a guard, it checks the first value before the
+ * handler runs.
+ */
 export function request<Args extends unknown[] = [], Answer = void>(): RequestChannel<
   Args,
   Answer,
@@ -35,7 +38,7 @@ export function request(accepts?: ArrivalCheck['accepts'], refusal = '') {
   return { kind: 'request', ...(accepts && { check: { accepts, refusal } }) };
 }
 
-/** The page tells, nobody answers. */
+/** A message from the page to the main process, without an answer. */
 export function message<Args extends unknown[] = []>(): Channel<
   'message',
   { args: Args; received: Unchecked<Args> }
@@ -43,12 +46,12 @@ export function message<Args extends unknown[] = []>(): Channel<
   return { kind: 'message' };
 }
 
-/** The main process tells the page. */
+/** A message from the main process to the page. */
 export function event<Payload = void>(): Channel<'event', { payload: Payload }> {
   return { kind: 'event' };
 }
 
-/** Between the main process and the previewed page; the app's own page takes no part. */
+/** A message between the main process and the previewed page, not the app's own page. */
 export function previewMessage<Payload>(): Channel<'preview', { payload: Payload }> {
   return { kind: 'preview' };
 }

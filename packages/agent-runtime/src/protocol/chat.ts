@@ -12,15 +12,15 @@ import type {
 } from './cards';
 import { event, message, request } from './channel';
 
-/** Sending, turns and conversations. */
+/** Messages, turns and conversations. */
 export const chatChannels = {
   SEND_MESSAGE: request<[SendMessageRequest], SendMessageResult>(isSendMessageRequest, 'Invalid message.'),
   CANCEL_TURN: request<[CancelTurnRequest]>(),
-  /** The page has put a message that waited in vain where it can be sent once more. */
+  /** Sent when the page has put an unsent message back into the composer. */
   UNSENT_TAKEN_BACK: message<[id: string]>(),
   QUEUE_WITHDRAW: request<[], UnsentMessage | null>(),
   GET_HYDRATED_HISTORY: request<[], HydratedHistoryPayload | null>(),
-  /** Brings what was said in the open conversation on another computer; answers whether there was anything. */
+  /** Fetches new messages of the open conversation from other computers. Returns whether there were any. */
   FOLLOW_CONVERSATION: request<[], boolean>(),
   LIST_CONVERSATIONS: request<[], ConversationRow[]>(),
   CONVERSATION_SCOPE_INFO: request<[], ConversationScopeInfo>(),
@@ -49,7 +49,7 @@ export interface ConversationChoice {
 
 export interface DeleteConversationResult {
   status: 'cancelled' | 'deleted';
-  /** Of the new conversation that took the place of the deleted one on screen. */
+  /** The new conversation that replaces the deleted one on screen. */
   history?: HydratedHistoryPayload;
 }
 
@@ -67,18 +67,18 @@ export interface SendMessageResult extends Partial<FailureReport> {
   stopReason: string;
   queued?: { id: string };
   queueFull?: true;
-  /** What was said could not be saved on this computer yet, for want of room most of the time. */
+  /** The conversation could not be saved on this computer yet, for example because the disk is full. */
   isUnsaved?: true;
 }
 
-/** The message that starts when the running turn has ended. */
+/** A queued message, which is sent when the running turn has ended. */
 export interface HydratedWaitingMessage {
   id: string;
   text: string;
   attachments?: HydratedAttachment[];
 }
 
-/** The host's own step beside the engine's: a turn waits for the project folder. */
+/** Sent by the agent host, not the engine, while a turn waits for the project folder. */
 export interface WorkspaceWaitEvent {
   type: 'workspace_wait';
   turnId: string;
@@ -89,12 +89,12 @@ export type HostLifecycleEvent = LifecycleEvent | WorkspaceWaitEvent;
 
 export interface StreamEventPayload {
   conversationId: string;
-  /** One per agent host. */
+  /** Identifies the agent host. */
   streamId: string;
   /** Counts the host's events from 1. */
   sequence: number;
   event: HostLifecycleEvent;
-  /** Present only while the page's own send waits for this turn. */
+  /** Set while the page waits for the answer to the `SEND_MESSAGE` that started this turn. */
   clientAwaiting?: true;
 }
 
@@ -103,11 +103,11 @@ export interface QueueEventPayload {
   id: string;
   kind: 'started' | 'dropped';
   reason?: 'host_retired' | 'start_failed';
-  /** The message, when it has not come into the conversation. */
+  /** Set if the message never reached the conversation. */
   unsentMessage?: UnsentMessage;
 }
 
-/** A message from a paired web page, with the place of the event that will start its turn. */
+/** A message from a paired web page. `streamId` and `sequence` are those of the event that will start its turn. */
 export interface WebPromptPayload
   extends Pick<StreamEventPayload, 'conversationId' | 'streamId' | 'sequence'> {
   text: string;
@@ -117,7 +117,7 @@ export interface HydratedToolCall {
   name: string;
   toolUseId: string;
   status: 'ok' | 'running';
-  /** Why a call that is over has not done its work; empty when the turn ended before it. */
+  /** Why the call failed. Empty if the turn ended before the call did. */
   failure?: string;
 }
 
@@ -130,7 +130,7 @@ export interface HydratedMessage {
   text: string;
   toolCalls: HydratedToolCall[];
   attachments?: HydratedAttachment[];
-  /** The turn was stopped here; the text only says so to the model. */
+  /** Set if the turn was stopped here. `text` then holds a note for the model only. */
   stopReason?: 'repair_cap';
 }
 
@@ -162,20 +162,20 @@ export interface HydratedWorkflowView {
   decisionHistory?: DecisionHistoryEntry[];
 }
 
-/** A conversation as the page redraws it, with a cursor into its host's live event stream. */
+/** A conversation as the page renders it, with its position in the host's event stream. */
 export interface HydratedHistoryPayload {
   conversationId: string;
   title: string;
   messages: HydratedMessage[];
   streamId?: string;
-  /** The last event whose effect the messages already hold. */
+  /** The last event that `messages` already include. */
   streamSequence?: number;
-  /** What the host has told since then. */
+  /** The host's events after `streamSequence`. */
   laterEvents?: StreamEventPayload[];
   terminalEvent?: LifecycleEvent;
   turnInFlight?: true;
   waitingMessage?: HydratedWaitingMessage;
-  /** Has waited in vain, and can be sent once more. */
+  /** A queued message that never reached the conversation. The page puts it back into the composer. */
   unsentMessage?: UnsentMessage;
   pendingApprovals?: ApprovalRequestPayload[];
   pendingFillBlanks?: FillBlanksRequest;
@@ -200,7 +200,7 @@ export interface ConversationScopeInfo {
 }
 
 function isSendMessageRequest(value: unknown): value is SendMessageRequest {
-  return isRecord(value) && typeof value.text === 'string'; // attachments are looked at one by one later
+  return isRecord(value) && typeof value.text === 'string'; // attachments are checked later, one by one
 }
 
 function isConversationChoice(value: unknown): value is ConversationChoice {

@@ -10,11 +10,11 @@ import type { ActiveProject } from '../sync/records';
 import { message, request } from './channel';
 
 /**
- * Missions, and what the student has learned. The page names the run that it means, because the student may have just
- * gone to another folder with a mission of its own; without a name it is the one that runs.
+ * Missions and the student's progress. If `missionRunId` is left out, the running mission is meant. The page passes the
+ * ID because the student may have just switched to another mission's folder.
  */
 export const learningChannels = {
-  /** First copies those of the named files that are there: the agent may replace them. */
+  /** First makes copies of the `filesToCopy` that exist, because the agent may overwrite the originals. */
   LEARNING_START_MISSION: request<
     [
       spec: MissionSpec,
@@ -25,22 +25,25 @@ export const learningChannels = {
     ],
     StartMissionResult
   >(),
-  /** With the file that holds the student's answer, if the mission asks for one; so does the next. */
+  /** `answerFile` holds the student's answer if the mission asks for one, here and in `LEARNING_COMPLETE_MISSION`. */
   LEARNING_RUN_VALIDATORS: request<
     [missionRunId?: string, answerFile?: string],
     { results: ValidatorResultView[] }
   >(),
   LEARNING_COMPLETE_MISSION: request<[missionRunId?: string, answerFile?: string], CompleteMissionResult>(),
-  /** The mission that is being completed, or whose end no page has shown yet; asked for by its name, it is the same. */
+  /**
+   * Returns the mission that is being completed, or whose result no page has shown yet. Completing the same run again
+   * returns the same result.
+   */
   LEARNING_UNSHOWN_COMPLETION: request<[], Pick<ActiveMissionView, 'spec' | 'missionRunId'> | null>(),
   LEARNING_COMPLETION_SHOWN: message<[missionRunId: string]>(),
-  /** Who is patient gets what this computer knows only if the service stays silent for long. */
+  /** If the learning service is slow, returns cached progress. With `isPatient`, waits longer for the service first. */
   LEARNING_GET_STATE: request<[isPatient?: boolean], LearningState>(),
   LEARNING_SET_SCAFFOLD: request<[level: LearningScaffoldLevel], { scaffoldLevel: LearningScaffoldLevel }>(),
   LEARNING_HINT: request<[checks: HintCheck[], attempt: number], HintResult>(),
   LEARNING_ABANDON_MISSION: request<[missionRunId?: string], { ended: boolean }>(),
   LEARNING_GET_ACTIVE: request<[], ActiveMissionView | null>(),
-  /** The mission as the course has it today. */
+  /** Updates the running mission to the course's current version. */
   LEARNING_RENEW_MISSION: request<[spec: MissionSpec, missionRunId: string]>(),
   LEARNING_PROVISION_TEMPLATE: request<[templateId: string], ProvisionResult>(),
   LEARNING_SAVE_ANSWER: request<
@@ -66,9 +69,9 @@ export interface ActiveMissionView {
   conversationId: string | null;
   scaffoldLevel: LearningScaffoldLevel;
   autonomyLevel: LearningAutonomyLevel;
-  /** Of the last checks. */
+  /** Results of the last checks. */
   results?: readonly ValidatorResultView[];
-  /** Somebody has deleted the folder that it runs in, or moved it away. */
+  /** The mission's folder was deleted or moved away. */
   isFolderGone?: true;
 }
 
@@ -80,7 +83,7 @@ export interface ValidatorResultView {
   detail?: ValidatorDetail;
 }
 
-/** What a test command said about its failure. */
+/** What a test command reported about its failure. */
 export interface ValidatorDetail {
   failures: { name: string; message: string }[];
   passed?: number;
@@ -88,18 +91,21 @@ export interface ValidatorDetail {
   /** What the project lacks before its tests can run. */
   needsSetup?: string;
   ambiguous?: true;
-  /** The end of the output when it could not be read. */
+  /** The end of the output, if the output could not be parsed. */
   raw?: string;
 }
 
 export type CompleteMissionResult =
   | AssessResult
   | { status: 'checks_failed'; results: ValidatorResultView[] }
-  /** `reason` is a code for why the learning service has refused or stayed silent; without one it was not reached. */
+  /**
+   * `reason` is a code for why the learning service refused or did not answer. Undefined if the service was not
+   * reached.
+   */
   | { status: 'assess_unavailable'; results: ValidatorResultView[]; reason?: string }
   | ({ status: 'demo_completed' } & AssessResult);
 
-/** What the learning service has found in the student's work. */
+/** The learning service's assessment of the student's work. */
 export interface AssessResult {
   levelUps: LevelUp[];
   evidence: unknown[];
@@ -111,13 +117,13 @@ export interface LevelUp {
   nextLevel: number;
 }
 
-/** What the learning service knows of the student. */
+/** The student's progress as the learning service knows it. */
 export interface LearningState {
   completedMissionIds: string[];
   capabilities: CapabilityProgress[];
-  /** Without them, no rule can be held against anything. */
+  /** Undefined if unknown. The unlock rules cannot be evaluated then. */
   unlockFacts?: UnlockFacts;
-  /** An older answer, kept for when the service cannot be reached. */
+  /** Set for a cached answer, which is used if the service is slow or fails. */
   stale?: true;
 }
 
@@ -127,7 +133,7 @@ export interface CapabilityProgress {
   level: number;
   xp: number;
   xpToNext: number;
-  /** How well the evidence bears the level out. */
+  /** How well the evidence supports the level. */
   reliability?: 'low' | 'medium' | 'high';
   lastPracticedAt?: string;
 }
@@ -148,9 +154,9 @@ export type ArchiveResult = { status: 'archived'; files: string[] } | { status: 
 
 export type PackFolderStatus =
   | { status: 'here' | 'unknown' }
-  /** With the name of the folder that the pack had, when somebody has deleted it or moved it away. */
+  /** `lostFolder` is the name of the pack's former folder, if that was deleted or moved away. */
   | { status: 'none'; lostFolder?: string }
   | { status: 'elsewhere'; project: ActiveProject };
 
-/** A picture of the student's own work as a data address, by pack id. */
+/** Pictures of the student's own work as data URLs, by pack ID. */
 export type WorldCovers = Record<string, string>;

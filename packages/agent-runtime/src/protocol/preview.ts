@@ -13,14 +13,14 @@ export const previewChannels = {
   PREVIEW_VIEW_SHOW: message<[PreviewViewShowRequest]>(),
   PREVIEW_VIEW_HIDE: message(),
   PREVIEW_VIEW_BOUNDS: message<[PreviewBounds]>(),
-  /** What the student sees, or their work alone. */
+  /** Reloads the visible page. With "work", reloads the student's own work instead, even behind a lesson. */
   PREVIEW_VIEW_RELOAD: message<[what?: 'work']>(),
   PREVIEW_PICK_TOGGLE: message<[on: boolean]>(),
   PREVIEW_NAV_BACK: message(),
   PREVIEW_NAV_FORWARD: message(),
 
   PREVIEW_OPEN: event<PreviewOpenPayload>(),
-  /** A video that the platform makes for the project could not be fetched, or not even made. */
+  /** Sent when the platform could not make a video, or the app could not save it. */
   VIDEO_NOT_SAVED: event<VideoNotSavedPayload>(),
   PREVIEW_VIEW_STATUS: event<PreviewViewStatus>(),
   PREVIEW_ELEMENT_PICKED: event<PickedElement>(),
@@ -33,13 +33,13 @@ export const previewChannels = {
 export interface StaticPreviewReply {
   url: string | null;
   hasIndex: boolean;
-  /** The page that was opened is not there any more. */
+  /** The opened page no longer exists. */
   isGone?: true;
-  /** The project can start a server of its own. */
+  /** The project has a script that starts its own server. */
   hasServerScript?: true;
-  /** That tells its page of changes by itself. */
+  /** The project's own server tells its page about changes, so the app need not reload the page. */
   isServerLive?: true;
-  /** Where the one answers that the student has started. */
+  /** URL of the project's own server, if the student has started it. */
   devUrl?: string;
 }
 
@@ -49,7 +49,7 @@ export interface DevPreviewReply {
   failure?: Failure;
 }
 
-/** In pixels of the window. */
+/** In pixels, relative to the window. */
 export interface PreviewBounds {
   x: number;
   y: number;
@@ -60,17 +60,17 @@ export interface PreviewBounds {
 export interface PreviewViewShowRequest {
   url: string;
   bounds: PreviewBounds;
-  /** Loads the address again although the view shows it. */
+  /** Loads the URL again even if the view already shows it. */
   home?: boolean;
-  /** The student has opened the address themselves. */
+  /** Whether the student has opened the URL themselves. */
   isChosen?: boolean;
-  /** What a screen reader calls the view. */
+  /** The view's name for screen readers. */
   name?: string;
-  /** The student has gone there: the keys are for the page that it shows. */
+  /** Whether to move the focus into the view, because the student has gone there. */
   isEntered?: boolean;
 }
 
-/** A page that was stopped had begun; one that has failed never came. */
+/** "failed" means that the page could not be loaded, "stopped" that it crashed, hung or was ended by the app. */
 export type PreviewViewStatus = 'loaded' | 'failed' | 'stopped';
 
 export interface PreviewNavState {
@@ -79,7 +79,7 @@ export interface PreviewNavState {
   canGoForward: boolean;
 }
 
-/** The agent has put something of the student's on the stage. */
+/** Sent to show one of the student's pages or files in the preview. */
 export interface PreviewOpenPayload {
   url: string;
 }
@@ -87,7 +87,7 @@ export interface PreviewOpenPayload {
 export interface VideoNotSavedPayload {
   /** Relative to the project. */
   path: string;
-  /** There is no video that could be fetched later. */
+  /** The platform could not make the video, so there is nothing to download later. */
   hasFailed?: true;
 }
 
@@ -98,6 +98,6 @@ export interface PickedElement {
   tag: string;
   id?: string;
   classes?: string[];
-  /** The beginning of its text, white space collapsed. */
+  /** The beginning of the element's text, with white space collapsed. */
   text?: string;
 }

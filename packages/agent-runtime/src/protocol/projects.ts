@@ -20,7 +20,7 @@ import { event, message, request } from './channel';
 
 /** Project folders, their files, their copies in the cloud, and publishing. */
 export const projectChannels = {
-  /** Without a path the student chooses the folder. */
+  /** Without a path, the student chooses the folder. */
   IMPORT_FOLDER: request<[folderPath?: string], ImportFolderResult>(),
   REVEAL_IN_FOLDER: request<[relativePath: string]>(),
   WORKSPACE_LIST_DIR: request<[relativePath: string], WorkspaceDirListing>(),
@@ -32,29 +32,41 @@ export const projectChannels = {
   SYNC_OPEN_PROJECT: request<[projectId: string], OpenedProject>(),
   SYNC_PUSH: request<[], PushOutcome>(),
   SYNC_PULL: request(),
-  /** The files that SYNC_PULL would replace though the cloud has no copy of them as they are. */
+  /** Returns the files that `SYNC_PULL` would replace although their latest edits are not in the cloud. */
   SYNC_FIND_REPLACED_EDITS: request<[], string[]>(),
-  /** Waits only a moment, unless files have begun to come: without the cloud, what is here has to do. */
+  /**
+   * Fetches newer files from the cloud. Waits only briefly for the download to begin, so that the student can also work
+   * offline.
+   */
   SYNC_TAKE_NEWER_WORK: request(),
-  /** The student is back, perhaps from another computer. Changes nothing here that the next sync would not change. */
+  /**
+   * Sent when the student returns to the window or the computer is online again: the student may have worked on another
+   * computer. Changes only files that the next sync would change anyway.
+   */
   SYNC_LOOK_FOR_NEWER_WORK: message(),
   SYNC_GET_WAY_BACK: request<[], WayBackPayload | null>(),
   SYNC_GET_ACTIVE: request<[], ActiveProject | null>(),
   SYNC_SET_ACTIVE: request<[projectId: string | null]>(),
   SYNC_PUBLISH: request<[PublishRequest?], PublishResult>(),
-  /** Answers whether there was still something to stop: once it is being switched over, a site goes online. */
+  /**
+   * Returns whether publishing could still be stopped. It is too late once the platform has been told to put the new
+   * version online.
+   */
   SYNC_STOP_PUBLISH: request<[], boolean>(),
-  /** The address of the open project's site. None also while the platform cannot be reached. */
+  /** Returns the URL of the open project's site. Null also if the platform cannot be reached. */
   SYNC_GET_SITE: request<[], string | null>(),
   SYNC_RESTORE_VERSION: request<[RestoreVersionRequest], RestoreVersionResult>(),
   NOTES_GET: request<[projectId: string | null], ProjectNote>(),
-  /** With the text that was there when the student began, what others have written since stays. */
+  /**
+   * `base` is the text that the student started from. If it is given, changes that were saved elsewhere since then are
+   * kept.
+   */
   NOTES_SAVE: request<[projectId: string | null, content: string, base?: string], ProjectNoteSaveResult>(),
 
-  /** Tells "data" when nothing else has changed, such as a program or a page. */
+  /** The payload is "data" if no code or page has changed, only data. */
   WORKSPACE_FILES_CHANGED: event<'data' | undefined>(),
   SYNC_STATUS_CHANGED: event<SyncStatusPayload>(),
-  /** True while signing in, or opening another project, waits for what was begun before, such as an upload. */
+  /** True while signing in, or opening another project, waits for earlier work such as an upload. */
   EARLIER_WORK_AWAITED: event<boolean>(),
   SYNC_VERSION_CREATED: event<VersionCreatedPayload>(),
   SYNC_FILES_REFUSED: event<RefusedFilesPayload>(),
@@ -80,7 +92,7 @@ export interface WorkspaceDirEntry {
 
 export interface WorkspaceFileView {
   path: string;
-  /** Empty unless it is a text that can be shown. */
+  /** Empty unless the file is a text that can be shown. */
   content: string;
   truncated: boolean;
   tooLarge: boolean;

@@ -12,7 +12,7 @@ export const skillChannels = {
 
 export interface SkillRequest {
   name: string;
-  /** The folder of the view that the page shows: the project may have changed since. */
+  /** The project folder whose skills the page shows. Another project may have been opened since. */
   workspaceKey: string;
 }
 
@@ -30,18 +30,18 @@ export interface SkillLibraryEntry {
 }
 
 export interface SkillLibraryView {
-  /** The project folder, or nothing when none is open. */
+  /** The project folder, or "" if no project is open. */
   workspaceKey: string;
   alwaysOn: SkillLibraryEntry[];
   installed: SkillLibraryEntry[];
-  /** What can be added. */
+  /** Skills that can be added. */
   library: SkillLibraryEntry[];
 }
 
 export interface SkillActionResult {
-  /** As it is after the action, failed or not. */
+  /** The library after the action, even if the action failed. */
   view: SkillLibraryView;
-  /** Where the folder lies now that had to make room and may hold something of the student's. */
+  /** Where a replaced or removed skill folder was kept, because it may hold the student's own files. */
   keptIn?: string;
   error?: string;
   failure?: Failure | undefined;

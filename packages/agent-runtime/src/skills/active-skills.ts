@@ -6,18 +6,18 @@ import { type SkillDetail, scanSkillsDir } from './skill-folder';
 let bundledSkillsDir: string | undefined;
 let bundledLibrary: Promise<SkillDetail[]> | undefined;
 
-/** Where the app's own skills lie: beside a packaged app, otherwise among its files. */
+/** Returns the folder of the app's own skills: among the resources of a packaged app, otherwise in `appDir`. */
 export function resolveSkillsDir(resourcesDir: string | null, appDir: string): string {
   const shipped = resourcesDir && join(resourcesDir, 'skills');
   return shipped && existsSync(shipped) ? shipped : join(appDir, 'skills');
 }
 
-/** To be called before the first skill is read. */
+/** Call this before the first skill is read. */
 export function setBundledSkillsDir(folder: string): void {
   bundledSkillsDir = folder;
 }
 
-/** The skills that come with the app; read once. */
+/** Returns the skills that come with the app. Reads them only once. */
 export function loadBundledLibrary(): Promise<SkillDetail[]> {
   bundledLibrary ??= bundledSkillsDir === undefined ? Promise.resolve([]) : scanSkillsDir(bundledSkillsDir);
   return bundledLibrary;
@@ -27,7 +27,7 @@ export async function getBundledSkill(name: string): Promise<SkillDetail | undef
   return (await loadBundledLibrary()).find((skill) => skill.name === name);
 }
 
-/** Those of the app's skills that are active in every project. */
+/** Returns the skills that come with the app and are active in every project. */
 export async function loadPlatformSkills(): Promise<SkillDetail[]> {
   return (await loadBundledLibrary()).filter(({ platform }) => platform);
 }
@@ -36,7 +36,7 @@ export function projectSkillsDir(root: string): string {
   return join(root, '.zolt', 'skills');
 }
 
-/** Of several folders that declare one skill, the one named after it counts. */
+/** Returns the project's skills. If several folders declare the same skill, the folder named after it wins. */
 export async function loadProjectSkills(root: string): Promise<SkillDetail[]> {
   const found = root === '' ? [] : await scanSkillsDir(projectSkillsDir(root));
   const inOwnFolder = found.filter(({ name, dir }) => basename(dir) === name);
@@ -47,7 +47,7 @@ export async function getProjectSkill(root: string, name: string): Promise<Skill
   return (await loadProjectSkills(root)).find((skill) => skill.name === name);
 }
 
-/** What the agent of a project may load. A skill of the platform hides one of the project with its name. */
+/** Returns the skills that a project's agent may load. A platform skill hides a project skill with the same name. */
 export async function loadActiveSkills(root: string): Promise<SkillDetail[]> {
   const [platform, project] = await Promise.all([loadPlatformSkills(), loadProjectSkills(root)]);
   return [...new Map([...project, ...platform].map((skill) => [skill.name, skill])).values()];

@@ -27,7 +27,7 @@ beforeAll(async () => {
 });
 afterAll(() => rm(base, { recursive: true }));
 
-/** Each version has a file that the other lacks. */
+/** Returns a version of the skill with one file that other versions lack. */
 function version(number: number): MarketplacePackage {
   const texts = {
     'SKILL.md': `---\nname: maze\ndescription: Digs.\n---\n${number}`,
@@ -48,7 +48,7 @@ async function createSource(folder: string): Promise<void> {
   }
 }
 
-/** Which version of the skill a project has; throws unless it is whole and nothing else is left. */
+/** Returns the version of the project's skill. Fails if the skill is incomplete or temporary files are left. */
 async function versionIn(root: string): Promise<string> {
   const skills = join(root, '.zolt', 'skills');
   const left = await readdir(join(root, '.zolt', '.skill-marketplace-transactions')).catch(() => []);
@@ -61,7 +61,7 @@ async function versionIn(root: string): Promise<string> {
   return number;
 }
 
-/** Makes the change in a copy of the project for each of its steps, ends the app there, and starts it again. */
+/** Kills the change at each of its steps, in a new copy of the project each time, and then runs the recovery. */
 async function* killAtEachStep(change: KilledChange['change'], prepared: string) {
   const library = `${prepared}-source`;
   await createSource(join(library, 'maze'));
@@ -89,26 +89,29 @@ test.each<[KilledChange['change'], before: string, after: string]>([
   ['copy', 'none', '2'],
   ['import', '1', '2'],
   ['remove', '1', 'none'],
-])('"%s" killed at any step leaves the old skill or the new one', async (change, before, after) => {
-  const prepared = join(base, change);
-  await mkdir(prepared);
-  if (before === '1') await installMarketplacePackage(prepared, version(1));
-  const seen = new Set<string>();
-  for await (const { root, isOver, step } of killAtEachStep(change, prepared)) {
-    const found = await versionIn(root);
-    expect(isOver ? [after] : [before, after], step).toContain(found);
-    seen.add(found);
+])(
+  '"%s" killed at any step leaves either the old or the new skill complete',
+  async (change, before, after) => {
+    const prepared = join(base, change);
+    await mkdir(prepared);
+    if (before === '1') await installMarketplacePackage(prepared, version(1));
+    const seen = new Set<string>();
+    for await (const { root, isOver, step } of killAtEachStep(change, prepared)) {
+      const found = await versionIn(root);
+      expect(isOver ? [after] : [before, after], step).toContain(found);
+      seen.add(found);
 
-    // What the marketplace is said to have installed must be what is there.
-    const record = (await readMarketplaceLock(root)).get('maze');
-    if (record) expect(String(record.version)).toBe(found);
-    if (isOver) expect(record !== undefined).toBe(change === 'add' || change === 'update');
-  }
-  expect(seen).toEqual(new Set([before, after]));
-});
+      // The marketplace's install record must match the installed skill.
+      const record = (await readMarketplaceLock(root)).get('maze');
+      if (record) expect(String(record.version)).toBe(found);
+      if (isOver) expect(record !== undefined).toBe(change === 'add' || change === 'update');
+    }
+    expect(seen).toEqual(new Set([before, after]));
+  },
+);
 
 test.each(['update', 'import', 'remove'] as const)(
-  '"%s" killed at any step loses nothing that the student has put into the skill',
+  '"%s" killed at any step keeps the files that the student has added to the skill',
   async (change) => {
     const prepared = join(base, `own-${change}`);
     await mkdir(prepared);

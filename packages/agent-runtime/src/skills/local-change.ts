@@ -11,19 +11,19 @@ import {
 } from './marketplace/lock';
 import {
   type AssertWorkspaceActive,
-  deleteRest,
   isWithinDirectory,
   type ProjectSkillPaths,
   prepareProjectSkillMutation,
-  readStandingSkill,
+  readExistingSkill,
   swapFolder,
+  tryDeleteFolder,
   withProjectSkillMutation,
 } from './project-mutation';
 import { discardTransactionsOf, recoverMarketplaceTransactionsUnlocked } from './recovery';
 import { retireSkillFolder, type SkillChange } from './replaced-skills';
 import { readSkillFolder } from './skill-folder';
 
-/** Changes a skill by hand: from then on the marketplace no longer looks after it. */
+/** Runs a local change of a skill. From then on, the marketplace no longer updates the skill. */
 export async function mutateLocalProjectSkill<T>(
   root: string,
   name: string,
@@ -50,7 +50,10 @@ export async function mutateLocalProjectSkill<T>(
   });
 }
 
-/** Copies a folder into the project under the skill's name; whatever ends the app meanwhile, one skill is whole. */
+/**
+ * Copies a folder into the project as a skill. If the app is killed meanwhile, either the old or the new skill is
+ * complete.
+ */
 export async function copyIntoProject(
   root: string,
   name: string,
@@ -60,8 +63,8 @@ export async function copyIntoProject(
 ): Promise<SkillChange> {
   return mutateLocalProjectSkill(root, name, async (paths, record) => {
     const { zoltDir, skillsRoot, destination, destinationExists } = paths;
-    const standing = await readStandingSkill(paths, name);
-    if (mode === 'add' && standing) throw alreadyInstalled(name);
+    const existingSkill = await readExistingSkill(paths, name);
+    if (mode === 'add' && existingSkill) throw alreadyInstalled(name);
     const realSource = await realpath(source);
     if (destinationExists && isWithinDirectory(await realpath(destination), realSource)) {
       throw failureError('설치된 스킬 폴더 자체를 가져올 수 없습니다.', 'skillInstalled');
@@ -81,15 +84,15 @@ export async function copyIntoProject(
       assertWorkspaceActive();
       await swapFolder(copy, destination, backup, '스킬 복사에 실패했습니다. 기존 스킬 복구본: ');
       if (!destinationExists) return {};
-      // The skill is in place; what can't be moved yet waits for the next recovery.
+      // The new skill is in place. If the old one cannot be moved now, the next recovery moves it.
       return await retireSkillFolder(zoltDir, name, backup, record).catch(() => ({}));
     } finally {
-      await deleteRest(copy);
+      await tryDeleteFolder(copy);
     }
   });
 }
 
-/** Removes the skill that the project shows under the name, or else the damaged one that keeps the place of it. */
+/** Removes the skill with this name. If there is none, removes the folder of that name if it holds a damaged skill. */
 export async function removeProjectSkill(
   root: string,
   name: string,
@@ -104,13 +107,13 @@ export async function removeProjectSkill(
   });
 }
 
-/** What links lead to may lie anywhere, and pipes cannot be copied. */
+/** Excludes links, whose targets may be anywhere, and pipes, which cannot be copied. */
 async function isFolderOrFile(path: string): Promise<boolean> {
   const entry = await lstat(path);
   return entry.isDirectory() || entry.isFile();
 }
 
-/** What came from a read-only place could otherwise be neither changed nor deleted. */
+/** Makes a copy of a read-only folder writable, so that it can be changed and deleted. */
 async function makeWritable(folder: string): Promise<void> {
   for (const path of ['', ...(await readdir(folder, { recursive: true }))]) {
     const entry = join(folder, path);

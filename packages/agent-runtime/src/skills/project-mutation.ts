@@ -13,15 +13,15 @@ export interface ProjectSkillPaths {
   destinationExists: boolean;
 }
 
-/** Fails when the project that a change was made for is no longer the open one. */
+/** Throws if the project to change is no longer the open one. */
 export type AssertWorkspaceActive = () => void;
 
 const REMOVED_FOLDER = /^\..+\.removed-[0-9a-f-]{36}$/;
 
-/** The last change of each project, by the folder's real path. */
+/** The last queued change of each project, by the real path of the project folder. */
 const marketplaceMutationTails = new Map<string, Promise<unknown>>();
 
-/** Changes the skills of one project one after another, in the order of the calls. */
+/** Runs changes to the skills of one project one after another, in the order of the calls. */
 export async function withProjectSkillMutation<T>(root: string, action: () => Promise<T>): Promise<T> {
   if (root === '') throw failureError('열린 프로젝트가 없습니다.', 'noProject');
   const project = await realpath(root);
@@ -30,7 +30,7 @@ export async function withProjectSkillMutation<T>(root: string, action: () => Pr
     await previous;
     return action();
   })();
-  const tail = result.catch(() => undefined); // the caller sees the failure; the next change only needs the order
+  const tail = result.catch(() => undefined); // the caller handles a failure; the next change only has to wait
   marketplaceMutationTails.set(project, tail);
   try {
     return await result;
@@ -39,7 +39,7 @@ export async function withProjectSkillMutation<T>(root: string, action: () => Pr
   }
 }
 
-/** Makes the folders that lead to a skill; throws when one of them is a link or lies outside the project. */
+/** Creates the folders above a skill. Throws if one of them is a link or lies outside the project. */
 export async function prepareProjectSkillMutation(root: string, name: string): Promise<ProjectSkillPaths> {
   if (root === '') throw failureError('열린 프로젝트가 없습니다.', 'noProject');
   assertSkillName(name);
@@ -56,7 +56,7 @@ export async function prepareProjectSkillMutation(root: string, name: string): P
   await assertWithin(realRoot, skillsRoot, '스킬 경로가 프로젝트 밖을 가리킵니다.');
 
   const destination = join(skillsRoot, name);
-  const entry = await lookAt(destination);
+  const entry = await lstatIfExists(destination);
   if (entry) {
     if (!entry.isDirectory()) throw new Error(`기존 스킬 경로는 일반 디렉터리여야 합니다: ${destination}`);
     await assertWithin(skillsRoot, destination, '기존 스킬 경로가 프로젝트 밖을 가리킵니다.');
@@ -68,32 +68,35 @@ export function assertSkillName(name: string): void {
   if (!VALID_SKILL_NAME.test(name)) throw failureError(`잘못된 스킬 이름: ${name}`, 'skillFolderInvalid');
 }
 
-/** The skill that is to be replaced; nothing for a folder that holds none. Throws when another one is in the way. */
-export async function readStandingSkill(
+/**
+ * Returns the skill to replace, or undefined if the folder holds none. Throws if the folder holds a skill with another
+ * name.
+ */
+export async function readExistingSkill(
   { destination }: ProjectSkillPaths,
   name: string,
 ): Promise<SkillDetail | undefined> {
-  const standing = await readSkillFolder(destination);
-  if (standing && standing.name !== name) {
+  const existingSkill = await readSkillFolder(destination);
+  if (existingSkill && existingSkill.name !== name) {
     throw failureError(
-      `'${name}' 폴더에 다른 스킬이 있습니다. 먼저 '${standing.name}' 스킬을 제거해 주세요.`,
-      { code: 'skillInTheWay', other: standing.name },
+      `'${name}' 폴더에 다른 스킬이 있습니다. 먼저 '${existingSkill.name}' 스킬을 제거해 주세요.`,
+      { code: 'skillInTheWay', other: existingSkill.name },
     );
   }
-  return standing;
+  return existingSkill;
 }
 
-/** Makes the folder if there is nothing; throws unless a real folder stands there then. */
+/** Creates the folder if nothing exists at the path. Throws if the path is something else, such as a file or a link. */
 export async function ensurePlainDirectory(path: string, label: string): Promise<void> {
-  if (!(await lookAt(path))) await mkdir(path, { recursive: true });
+  if (!(await lstatIfExists(path))) await mkdir(path, { recursive: true });
   if (!(await isPlainDirectory(path))) {
     throw new Error(`${label} 경로는 일반 디렉터리여야 합니다: ${path}`);
   }
 }
 
-/** Whether a folder stands there, and no link to one. */
+/** Whether the path is a real folder, not a link to one. */
 export async function isPlainDirectory(path: string): Promise<boolean> {
-  return (await lookAt(path))?.isDirectory() ?? false;
+  return (await lstatIfExists(path))?.isDirectory() ?? false;
 }
 
 export function isWithinDirectory(folder: string, path: string): boolean {
@@ -102,8 +105,8 @@ export function isWithinDirectory(folder: string, path: string): boolean {
 }
 
 /**
- * Puts a complete folder in the place of another, which is kept as the backup; whatever ends the app meanwhile, one
- * of the two is whole. When the old one cannot be put back after a failure, the error says where it is.
+ * Replaces a folder with a complete new one, and keeps the old one as the backup. If the app is killed in between, both
+ * folders are still complete. If the old folder cannot be put back after a failure, the error says where it is.
  */
 export async function swapFolder(
   fresh: string,
@@ -111,7 +114,7 @@ export async function swapFolder(
   backup: string,
   lostProblem: string,
 ): Promise<void> {
-  const isReplaced = (await lookAt(destination)) !== undefined;
+  const isReplaced = (await lstatIfExists(destination)) !== undefined;
   if (isReplaced) await rename(destination, backup);
   try {
     await rename(fresh, destination);
@@ -125,25 +128,25 @@ export async function swapFolder(
   }
 }
 
-/** Removes a folder at one blow: what is still to be deleted of it has a name that nobody takes for it. */
+/** Deletes a folder. Renames it first, so that a half-deleted folder is never mistaken for the original. */
 export async function discardFolder(folder: string): Promise<void> {
   const discarded = join(dirname(folder), `.${basename(folder)}.removed-${randomUUID()}`);
   await rename(folder, discarded);
-  await deleteRest(discarded);
+  await tryDeleteFolder(discarded);
 }
 
-/** What cannot be deleted now is deleted by the next recovery. */
-export async function deleteRest(folder: string): Promise<void> {
+/** Deletes a folder. Never throws: the next recovery deletes what is left. */
+export async function tryDeleteFolder(folder: string): Promise<void> {
   await rm(folder, { recursive: true, force: true }).catch(() => undefined);
 }
 
-/** Whether the folder was discarded, but not deleted to the end. */
+/** Whether a folder with this name was discarded, but not fully deleted. */
 export function isDiscarded(name: string): boolean {
   return REMOVED_FOLDER.test(name);
 }
 
-/** The entry itself, not what a link leads to. */
-export async function lookAt(path: string) {
+/** Returns undefined if nothing exists at the path. Does not follow a link. */
+export async function lstatIfExists(path: string) {
   try {
     return await lstat(path);
   } catch (error) {

@@ -4,28 +4,28 @@ import { installedPackageChecksum } from './marketplace/installed-checksum';
 import { readMarketplaceLock, setMarketplaceInstallRecordUnlocked } from './marketplace/lock';
 import { type MarketplaceTransaction, readTransaction, TRANSACTIONS_DIR } from './marketplace/transaction';
 import {
-  deleteRest,
   discardFolder,
   isDiscarded,
   isPlainDirectory,
-  lookAt,
+  lstatIfExists,
   prepareProjectSkillMutation,
+  tryDeleteFolder,
   withProjectSkillMutation,
 } from './project-mutation';
 import { retireSkillFolder } from './replaced-skills';
 
 const UNFINISHED_COPY = /^\.(.+)\.(copy|backup)-[0-9a-f-]{36}$/;
 
-/** Finishes or undoes the changes of skills that the end of the app has cut short. */
+/** Completes or undoes changes to skills that were interrupted when the app ended. */
 export async function recoverMarketplaceTransactions(root: string): Promise<void> {
   if (root !== '') await withProjectSkillMutation(root, () => recoverMarketplaceTransactionsUnlocked(root));
 }
 
-/** For callers that hold the project's mutation. */
+/** Call this only inside `withProjectSkillMutation`. */
 export async function recoverMarketplaceTransactionsUnlocked(root: string): Promise<void> {
   const zoltDir = join(root, '.zolt');
   if (!(await isPlainDirectory(zoltDir))) return;
-  // First, because their backups are newer than those of an install that could not be finished.
+  // Unfinished copies come first, because their backups are newer than those of an unfinished install.
   await recoverEach(join(zoltDir, 'skills'), (folder) => recoverCopy(zoltDir, folder));
   await recoverEach(join(zoltDir, TRANSACTIONS_DIR), (folder) => recoverTransaction(root, folder));
 }
@@ -33,18 +33,23 @@ export async function recoverMarketplaceTransactionsUnlocked(root: string): Prom
 async function recoverEach(parent: string, recover: (folder: string) => Promise<void>): Promise<void> {
   for (const folder of await plainFolders(parent)) {
     try {
-      if (isDiscarded(basename(folder))) await deleteRest(folder);
+      if (isDiscarded(basename(folder))) await tryDeleteFolder(folder);
       else await recover(folder);
     } catch (error) {
-      console.warn(`[ZOLT] an unfinished change of a skill stays in ${basename(folder)}:`, error); // the others go on
+      // The other changes are still recovered.
+      console.warn(`[ZOLT] an unfinished change of a skill stays in ${basename(folder)}:`, error);
     }
   }
 }
 
-/** Removes what unfinished installs of a skill still hold, which a recovery would take for the skill. */
+/**
+ * Discards the unfinished installs of a skill that is being removed. Otherwise, the next recovery would bring the skill
+ * back.
+ */
 export async function discardTransactionsOf(root: string, name: string): Promise<void> {
   for (const folder of await plainFolders(join(root, '.zolt', TRANSACTIONS_DIR))) {
-    const transaction = await readTransaction(folder).catch(() => 'invalid' as const); // the recovery leaves it too
+    // The recovery restores no skill from an invalid transaction, either.
+    const transaction = await readTransaction(folder).catch(() => 'invalid' as const);
     if (transaction === 'invalid' || transaction.name !== name) continue;
     await retireBackup(root, folder, transaction);
     await discardFolder(folder);
@@ -53,10 +58,10 @@ export async function discardTransactionsOf(root: string, name: string): Promise
 
 async function recoverCopy(zoltDir: string, folder: string): Promise<void> {
   const [, name = '', kind] = UNFINISHED_COPY.exec(basename(folder)) ?? [];
-  if (kind === 'copy') await deleteRest(folder);
+  if (kind === 'copy') await tryDeleteFolder(folder);
   if (kind !== 'backup') return;
   const skill = join(zoltDir, 'skills', name);
-  if (await lookAt(skill)) await retireSkillFolder(zoltDir, name, folder);
+  if (await lstatIfExists(skill)) await retireSkillFolder(zoltDir, name, folder);
   else await rename(folder, skill);
 }
 
@@ -66,14 +71,15 @@ async function recoverTransaction(root: string, folder: string): Promise<void> {
   try {
     transaction = await readTransaction(folder);
   } catch {
-    if (!(await lookAt(backup))) await discardFolder(folder).catch(() => undefined); // tried again the next time
+    // If the folder cannot be discarded now, the next recovery tries again.
+    if (!(await lstatIfExists(backup))) await discardFolder(folder).catch(() => undefined);
     return;
   }
   if (transaction === 'invalid') return;
 
   const { name, version, checksum, startedAt, previousRecord } = transaction;
   const { destination, destinationExists } = await prepareProjectSkillMutation(root, name);
-  const hasBackup = (await lookAt(backup)) !== undefined;
+  const hasBackup = (await lstatIfExists(backup)) !== undefined;
   if (hasBackup && !(await isPlainDirectory(backup))) {
     throw new Error(`복구 경로는 일반 디렉터리여야 합니다: ${backup}`);
   }
@@ -91,7 +97,7 @@ async function recoverTransaction(root: string, folder: string): Promise<void> {
     }
     await retireBackup(root, folder, transaction);
   } else if (!hasNotBegun) {
-    return; // the student has changed the skill since: nobody but them can say which one counts
+    return; // the student has changed the skill since, and has to decide which one to keep
   }
   await discardFolder(folder);
 }

@@ -3,19 +3,19 @@ import { join } from 'node:path';
 import { getBundledSkill } from './active-skills';
 import { installedPackageChecksum } from './marketplace/installed-checksum';
 import type { MarketplaceInstallRecord } from './marketplace/lock';
-import { discardFolder, ensurePlainDirectory, lookAt } from './project-mutation';
+import { discardFolder, ensurePlainDirectory, lstatIfExists } from './project-mutation';
 
-/** What became of a change of a project's skills. */
+/** The result of a change to a project's skills. */
 export interface SkillChange {
-  /** Where a folder lies now that the change took away and that was not deleted, relative to the project. */
+  /** Where the replaced or removed folder was kept, relative to the project. Undefined if it was deleted. */
   keptIn?: string;
 }
 
 const REPLACED_DIR = 'replaced-skills';
 
 /**
- * Takes a skill's folder away at one blow. It is deleted when it is still as the marketplace or the app has made it;
- * otherwise the student may miss something in it, so it is kept.
+ * Deletes a skill's folder if it is unchanged since the marketplace or the app installed it. Otherwise moves the folder
+ * to `replaced-skills`, because it may hold the student's own work.
  */
 export async function retireSkillFolder(
   zoltDir: string,
@@ -29,11 +29,12 @@ export async function retireSkillFolder(
   }
   const replacedDir = join(zoltDir, REPLACED_DIR);
   await ensurePlainDirectory(replacedDir, '이전 스킬');
-  let place = name;
-  for (let number = 2; await lookAt(join(replacedDir, place)); number++) place = `${name}-${number}`;
-  await chmod(folder, 0o755); // a read-only folder can't be moved to another one
-  await rename(folder, join(replacedDir, place));
-  return { keptIn: `.zolt/${REPLACED_DIR}/${place}` };
+  let freeName = name;
+  for (let number = 2; await lstatIfExists(join(replacedDir, freeName)); number++)
+    freeName = `${name}-${number}`;
+  await chmod(folder, 0o755); // a read-only folder cannot be moved into another folder
+  await rename(folder, join(replacedDir, freeName));
+  return { keptIn: `.zolt/${REPLACED_DIR}/${freeName}` };
 }
 
 async function isAsInstalled(

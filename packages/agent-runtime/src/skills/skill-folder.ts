@@ -6,15 +6,14 @@ import { decodeText, projectFiles } from '../project/project-files';
 import type { SkillLibraryEntry } from '../protocol/skills';
 import { parseSkillMarkdown } from './skill-markdown';
 
-/** Instructions for the agent with the files that they need, in a folder of their own. */
+/** A skill: a folder with instructions for the agent, and the files that the instructions use. */
 export interface SkillDetail
   extends Omit<SkillLibraryEntry, 'version' | 'installedVersion' | 'updateAvailable'> {
-  /** The folder. */
   dir: string;
   body: string;
-  /** Relative to the folder, with "/" between the segments. */
+  /** Relative to `dir`, with "/" between the segments. */
   files: string[];
-  /** Comes with the app and is active in every project. */
+  /** Whether the skill comes with the app and is active in every project. */
   platform: boolean;
 }
 
@@ -37,7 +36,7 @@ const OPTIONAL_TEXTS = [
 ] as const;
 const MAX_SKILL_FILE_BYTES = 1024 * 1024;
 
-/** Nothing for a folder that holds no skill. */
+/** Returns undefined if the folder holds no valid skill. */
 export async function readSkillFolder(folder: string): Promise<SkillDetail | undefined> {
   let text: string;
   try {
@@ -69,7 +68,7 @@ export async function readSkillFolder(folder: string): Promise<SkillDetail | und
   return skill;
 }
 
-/** The skills in the sub-folders of a folder, by the names of these. */
+/** Returns the skills in the subfolders, sorted by folder name. */
 export async function scanSkillsDir(folder: string): Promise<SkillDetail[]> {
   const skillFolders = (await visibleEntries(folder)).filter((entry) => entry.isDirectory());
   skillFolders.sort((a, b) => a.name.localeCompare(b.name, 'en'));
@@ -88,6 +87,6 @@ async function listFiles(folder: string, prefix = ''): Promise<string[]> {
 }
 
 async function visibleEntries(folder: string): Promise<Dirent[]> {
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []); // there may be none
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []); // the folder may not exist
   return entries.filter(({ name }) => !name.startsWith('.'));
 }

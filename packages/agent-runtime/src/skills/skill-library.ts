@@ -28,7 +28,7 @@ import { notASkill, readSkillFolder, type SkillDetail } from './skill-folder';
 
 const NO_CATALOG: MarketplaceCatalog = { source: 'unavailable', skills: [] };
 
-/** The skills that are always on, those of the project, and those that can be added. Never fails. */
+/** Returns the skills that are always on, those of the project, and those that can be added. Never throws. */
 export async function getSkillLibrary(root: string, options?: MarketplaceOptions): Promise<SkillLibraryView> {
   try {
     await recoverMarketplaceTransactions(root);
@@ -54,7 +54,7 @@ export async function getSkillLibrary(root: string, options?: MarketplaceOptions
     const entry = { ...toEntry(skill), version, installedVersion: version };
     return isOutdated ? { ...entry, updateAvailable: true } : entry;
   });
-  // The marketplace has the last word, even when it offers nothing.
+  // The app's own skills are offered only if the marketplace is unavailable, not if its catalogue is empty.
   const library =
     catalog.source === 'unavailable'
       ? bundled.filter(isNew).map(toEntry)
@@ -62,7 +62,7 @@ export async function getSkillLibrary(root: string, options?: MarketplaceOptions
   return { workspaceKey: root, alwaysOn: platform.map(toEntry), installed, library };
 }
 
-/** Adds a skill or brings it up to date, from the marketplace or, when that cannot be reached, from the app's own. */
+/** Adds or updates a skill from the marketplace. If the marketplace is unavailable, adds the app's own copy. */
 export async function installLibrarySkill(
   root: string,
   name: string,
@@ -106,7 +106,7 @@ export async function installBundledSkill(
   return copyIntoProject(root, name, skill.dir, 'add', assertWorkspaceActive);
 }
 
-/** Takes over a folder of the student's choice, in the place of a skill of the same name. */
+/** Imports a folder that the student has chosen. Replaces a skill with the same name. */
 export async function importSkillFromDir(
   root: string,
   folder: string,

@@ -9,8 +9,9 @@ const PARTS = /^---\r?\n([\s\S]*?)\r?\n---(?:\r?\n)?([\s\S]*)$/;
 const BLOCK_MARK = /^[>|][+-]?\d?$/;
 
 /**
- * Reads a skill's text: one "key: value" a line between two lines of three hyphens, then Markdown. A value after ">"
- * or "|" stands in the indented lines that follow; other indented lines belong to something that no skill needs.
+ * Parses a skill file: front matter between two `---` lines, then Markdown. The front matter has one "key: value" per
+ * line. After ">" or "|", the value is the indented block that follows. Other indented lines are ignored, because no
+ * skill needs them.
  */
 export function parseSkillMarkdown(text: string): SkillMarkdown | undefined {
   const [, header, body] = PARTS.exec(text) ?? [];
@@ -28,7 +29,7 @@ export function parseSkillMarkdown(text: string): SkillMarkdown | undefined {
   return { frontMatter, body: body.trim() };
 }
 
-/** The indented lines at the beginning: as they are, or folded into paragraphs. */
+/** Returns the indented block at the beginning: line by line after "|", folded into paragraphs after ">". */
 function readBlock(lines: readonly string[], mark: string): string {
   const end = lines.findIndex((line) => /^\S/.test(line));
   const text = lines
@@ -39,7 +40,7 @@ function readBlock(lines: readonly string[], mark: string): string {
   return mark.startsWith('|') ? text : text.replaceAll(/(?<!\n)\n(?!\n)/g, ' ').replaceAll(/\n{2,}/g, '\n');
 }
 
-/** Nothing for a quoted value that does not end as it should. */
+/** Returns undefined for an invalid quoted value, such as one without a closing quote. */
 function readValue(raw: string): string | undefined {
   if (raw.startsWith('"')) {
     try {

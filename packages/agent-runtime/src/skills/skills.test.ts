@@ -31,7 +31,7 @@ test.each([
     '',
   ],
   ['---\na: "\\u00e9: \\"x\\""\nb: \'it\'\'s\'\nc: ""\nd:\n---', { a: 'é: "x"', b: "it's" }, ''],
-])('the header of %j is %j', (text, header, body) => {
+])('reads the front matter of %j as %j', (text, header, body) => {
   const markdown = parseSkillMarkdown(text);
   expect(Object.fromEntries(markdown?.frontMatter ?? [])).toEqual(header);
   expect(markdown?.body).toBe(body);
@@ -44,9 +44,9 @@ test.each([
   '---\na: "1\n---',
   "---\na: '\n---",
   '---\na: "1" x\n---',
-])('%j has no header', (text) => expect(parseSkillMarkdown(text)).toBeUndefined());
+])('%j has no valid front matter', (text) => expect(parseSkillMarkdown(text)).toBeUndefined());
 
-test('a folder is a skill by its description; links and hidden files are not part of it', async () => {
+test('a folder with a valid name and a description is a skill; its links and hidden files are ignored', async () => {
   await write(
     'draw/SKILL.md',
     '---\ndescription: Draws.\ncategory: art\nicon: pen\nplatform: True\n---\nDraw!',
@@ -70,7 +70,7 @@ test('a folder is a skill by its description; links and hidden files are not par
   }
 });
 
-test('the agent loads the skills of the project, and those of the platform before them', async () => {
+test('the agent can load project skills, but a platform skill with the same name wins', async () => {
   vi.resetModules(); // the app's own skills are read only once
   const { setBundledSkillsDir } = await import('./active-skills');
   const { executeSkillLoad } = await import('../tools/skill-load');
@@ -97,7 +97,7 @@ test('the agent loads the skills of the project, and those of the platform befor
   expect(await load('ppt', '')).toBe("Unknown skill 'ppt'. Available: image.");
 });
 
-test('a project that holds links cannot have other files overwritten', async () => {
+test('writing the lock file does not overwrite the target of a link', async () => {
   await write('diary.txt', 'Mine');
   await mkdir(join(base, 'game', '.zolt'), { recursive: true });
   const lock = join(base, 'game', '.zolt', LOCK_FILE);
@@ -116,13 +116,13 @@ function packageOf(text: string) {
   return { name: 'maze', description: 'Digs.', version: 1, checksum, files };
 }
 
-test('a package that nobody could use is not installed', async () => {
+test('a package with an unreadable SKILL.md is not installed', async () => {
   const unreadable = packageOf(`\uFEFF${MAZE}`);
   await expect(installMarketplacePackage(base, unreadable)).rejects.toThrow('유효한 스킬 폴더가 아닙니다');
   expect(await readdir(join(base, '.zolt', 'skills'))).toEqual([]);
 });
 
-test('a damaged skill, which nobody sees any more, can be added again; another skill stays', async () => {
+test('installing a skill replaces a damaged one, but not another skill in the same folder', async () => {
   await write('.zolt/skills/maze/SKILL.md', '---\nname: "ma');
   await installMarketplacePackage(base, packageOf(MAZE));
   expect(await readFile(join(base, '.zolt/skills/maze/SKILL.md'), 'utf8')).toBe(MAZE);
@@ -143,7 +143,7 @@ test('a skill from a read-only folder can be changed in the project', async () =
   await chmod(join(base, 'shared'), 0o755);
 });
 
-test('a change that can be neither finished nor undone keeps no other skill waiting', async () => {
+test('a change that can be neither completed nor undone does not block other skills', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const stuck = '.zolt/.skill-marketplace-transactions/stuck';
   const transaction = {

@@ -1,6 +1,6 @@
 import { build } from 'esbuild';
 
-/** Writes a script for a process or thread of its own; `contents` imports as a module of the given folder would. */
+/** Bundles a script for a separate process or thread. Imports in `contents` are resolved from `resolveDir`. */
 export async function bundleScript(contents: string, resolveDir: string, outfile: string): Promise<void> {
   await build({
     stdin: { contents, resolveDir },

@@ -16,9 +16,9 @@ export interface ToolServer extends TestServer {
 }
 
 export interface ToolServerOptions {
-  /** Any free one when absent. */
+  /** A free port if undefined. */
   port?: number;
-  /** Nobody is answered before. */
+  /** Every response waits for this promise. */
   until?: Promise<void>;
   /** What the tool "wait" does. */
   onWait?(signal: AbortSignal): Promise<void>;
@@ -30,7 +30,7 @@ const PAGES = [
   [{ name: 'fail' }, { name: 'odd' }, { name: 'rubbish' }, { name: 'wait' }],
 ];
 
-/** A server of the protocol's own makers, which lists its tools over two pages. */
+/** Starts a server that is built with the official SDK. Its list of tools has two pages. */
 export async function startToolServer({ port, until, onWait }: ToolServerOptions = {}): Promise<ToolServer> {
   const calls: unknown[] = [];
   const server = new Server({ name: 'docs', version: '1' }, { capabilities: { tools: {} } });
@@ -39,7 +39,7 @@ export async function startToolServer({ port, until, onWait }: ToolServerOptions
     const nextCursor = page + 1 < PAGES.length ? { nextCursor: String(page + 1) } : {};
     return { tools: PAGES[page], ...nextCursor } as never;
   });
-  // Unlike a handler for this very request, it may answer whatever it likes.
+  // The SDK does not validate the answers of a fallback handler, so this one can send invalid answers.
   server.fallbackRequestHandler = async ({ params = {} }, { signal, requestInfo }) => {
     calls.push([params.name, params.arguments, requestInfo?.headers['x-key']]);
     if (params.name === 'fail') return { content: [{ type: 'text', text: 'no such file' }], isError: true };

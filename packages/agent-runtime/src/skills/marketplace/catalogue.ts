@@ -33,10 +33,13 @@ export const MAX_MARKETPLACE_RESPONSE_BYTES = 4 * 1024 * 1024 + 256 * 1024;
 export const FALLBACK_CATALOG_TTL_MS = 30_000;
 const SKILLS_PATH = '/api/zolt-agent/skills';
 
-/** What was found instead of a catalogue that did not come, by the cache file; it spares the next tries. */
+/**
+ * Catalogues that were returned after a failed request, by cache file. Reused for a short time instead of sending
+ * another request.
+ */
 const recentFallbackCatalogs = new Map<string, { catalog: MarketplaceCatalog; expiresAt: number }>();
 
-/** Never fails: without an answer the last good catalogue counts, and without that there is none. */
+/** Falls back to the last cached catalogue, then to an empty one. Never throws. */
 export async function loadMarketplaceCatalog(
   options: MarketplaceOptions,
   { forceRefresh = false }: { forceRefresh?: boolean } = {},
@@ -57,7 +60,7 @@ export async function loadMarketplaceCatalog(
   }
 }
 
-/** Gives exactly the version that the catalogue lists; throws when it is not to be had. */
+/** Returns exactly the version that the catalogue lists, or throws. */
 export async function getMarketplacePackage(
   listing: MarketplaceSkillSummary,
   options: MarketplaceOptions,
@@ -71,7 +74,7 @@ export async function getMarketplacePackage(
     const cached = normalizePackage(await readJson(cacheFile));
     if (isListed(cached)) return cached;
   } catch {
-    // Not there yet, or damaged: the platform has it.
+    // The package is not cached yet, or the file is damaged: download it.
   }
   const answer = await fetchJson(`${SKILLS_PATH}/${encodeURIComponent(name)}`, options).catch(sayUnreachable);
   const fetched = normalizePackage(answer);
@@ -129,7 +132,7 @@ export async function fetchJson(path: string, options: MarketplaceOptions): Prom
   return JSON.parse(text);
 }
 
-/** A connection that is lost or too slow ends in errors whose words help no student. */
+/** Replaces the technical error of a lost or slow connection with a message for the student, and throws it. */
 function sayUnreachable(error: unknown): never {
   const isUnreachable = error instanceof TypeError || error instanceof DOMException;
   throw isUnreachable
@@ -137,7 +140,7 @@ function sayUnreachable(error: unknown): never {
     : error;
 }
 
-/** Also for a project's own folder, which may hold a link to elsewhere under any name that can be foreseen. */
+/** Gives the temporary file a random name: in a project folder, a predictable name could be a link to another file. */
 export function writeJsonAtomic(path: string, value: unknown): void {
   mkdirSync(dirname(path), { recursive: true });
   replaceFile(path, JSON.stringify(value), { fresh: `${path}.${randomUUID()}.tmp` });
@@ -155,7 +158,7 @@ function keepCopy(path: string, value: unknown): void {
   try {
     writeJsonAtomic(path, value);
   } catch {
-    // The next time it is fetched again.
+    // Without the copy, the next call downloads the data again.
   }
 }
 

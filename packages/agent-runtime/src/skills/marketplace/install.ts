@@ -8,7 +8,7 @@ import {
   ensurePlainDirectory,
   isPlainDirectory,
   prepareProjectSkillMutation,
-  readStandingSkill,
+  readExistingSkill,
   swapFolder,
   withProjectSkillMutation,
 } from '../project-mutation';
@@ -30,7 +30,9 @@ export const notFromMarketplace = () =>
     'skillNotFromLibrary',
   );
 
-/** Puts a published skill into a project; whatever ends the app meanwhile, the old skill or the new one is whole. */
+/**
+ * Installs a published skill in a project. If the app is killed meanwhile, either the old or the new skill is complete.
+ */
 export async function installMarketplacePackage(
   root: string,
   value: unknown,
@@ -47,10 +49,10 @@ export async function installMarketplacePackage(
     const { name, version, checksum } = skill;
     const paths = await prepareProjectSkillMutation(root, name);
     const { zoltDir, destination } = paths;
-    const standing = await readStandingSkill(paths, name);
+    const existingSkill = await readExistingSkill(paths, name);
     const previousRecord = (await readMarketplaceLock(root)).get(name) ?? null;
-    if (mode === 'add' && standing) throw alreadyInstalled(name);
-    if (mode === 'update' && !(standing && previousRecord)) throw notFromMarketplace();
+    if (mode === 'add' && existingSkill) throw alreadyInstalled(name);
+    if (mode === 'update' && !(existingSkill && previousRecord)) throw notFromMarketplace();
 
     await ensurePlainDirectory(join(zoltDir, TRANSACTIONS_DIR), '스킬 설치 임시');
     const transaction = join(zoltDir, TRANSACTIONS_DIR, randomUUID());
@@ -58,7 +60,7 @@ export async function installMarketplacePackage(
     const backup = join(transaction, 'backup');
     try {
       await writePackage(skill, incoming);
-      // A byte-order mark, for one, passes the check of the package; the student would never see the skill.
+      // A valid package may still hold a skill that the app cannot read, for example because of a byte-order mark.
       if (!(await readSkillFolder(incoming))) throw notASkill();
       writeJsonAtomic(join(transaction, TRANSACTION_FILE), {
         schemaVersion: 1,
@@ -81,7 +83,7 @@ export async function installMarketplacePackage(
       if (!(await isPlainDirectory(backup))) return {};
       return await retireSkillFolder(zoltDir, name, backup, previousRecord).catch(() => ({}));
     } finally {
-      // While it holds the old skill, it stays for the next recovery.
+      // A transaction folder that still holds the old skill is left to the next recovery.
       if (!(await isPlainDirectory(backup))) await discardFolder(transaction).catch(() => undefined);
     }
   });

@@ -10,7 +10,10 @@ import {
   normalizeMarketplaceFiles,
 } from './package';
 
-/** The checksum of a skill's folder as a package; nothing when no package could have put it there. */
+/**
+ * Returns the checksum that a skill's folder would have as a package. Undefined if the folder cannot have come from a
+ * package.
+ */
 export async function installedPackageChecksum(folder: string): Promise<string | undefined> {
   const reader = projectFiles(folder, () => false);
   const files: MarketplaceFile[] = [];

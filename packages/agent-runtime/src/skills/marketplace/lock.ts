@@ -1,11 +1,11 @@
 import { join } from 'node:path';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { decodeText, projectFiles } from '../../project/project-files';
-import { isPlainDirectory, lookAt } from '../project-mutation';
+import { isPlainDirectory, lstatIfExists } from '../project-mutation';
 import { writeJsonAtomic } from './catalogue';
 import { isVersion, VALID_CHECKSUM, VALID_MARKETPLACE_SKILL_NAME } from './package';
 
-/** Says which version of a skill the marketplace has put into a project. */
+/** Records which version of a skill was installed from the marketplace. */
 export interface MarketplaceInstallRecord {
   version: number;
   checksum: string;
@@ -16,7 +16,7 @@ export const LOCK_FILE = 'skill-marketplace-lock.json';
 const SCHEMA_VERSION = 1;
 const MAX_LOCK_BYTES = 1024 * 1024;
 
-/** Never fails: what cannot be understood counts as not installed from the marketplace. */
+/** Returns the install records by skill name. Never throws: a skill without a valid record counts as local. */
 export async function readMarketplaceLock(root: string): Promise<Map<string, MarketplaceInstallRecord>> {
   const records = new Map<string, MarketplaceInstallRecord>();
   for (const [name, record] of Object.entries(await readSkills(root))) {
@@ -28,7 +28,10 @@ export async function readMarketplaceLock(root: string): Promise<Map<string, Mar
   return records;
 }
 
-/** For callers that hold the project's mutation; without a record the skill counts as a local one. */
+/**
+ * Sets the install record of a skill. Without `record`, removes it, and the skill counts as local. Call this only
+ * inside `withProjectSkillMutation`.
+ */
 export async function setMarketplaceInstallRecordUnlocked(
   root: string,
   name: string,
@@ -65,7 +68,7 @@ async function readSkills(root: string): Promise<Record<string, unknown>> {
   const file = join(root, '.zolt', LOCK_FILE);
   try {
     if (root === '' || !(await isPlainDirectory(join(root, '.zolt')))) return {};
-    if (!(await lookAt(file))?.isFile()) return {};
+    if (!(await lstatIfExists(file))?.isFile()) return {};
     const lock: unknown = JSON.parse(
       decodeText(await projectFiles(root, () => false).read(file, MAX_LOCK_BYTES)),
     );

@@ -18,7 +18,7 @@ function packageOf(files: Record<string, string>, more: object = {}) {
   };
 }
 
-test('a sound package is taken, its files in order', () => {
+test('accepts a valid package and sorts its files', () => {
   const { files, ...summary } = normalizePackage({
     skill: packageOf({ 'lib/a.js': '', 'SKILL.md': base64(`\uFEFF${MARKDOWN}`) }),
   });
@@ -26,7 +26,7 @@ test('a sound package is taken, its files in order', () => {
   expect(summary).toMatchObject({ name: 'maze', description: 'Digs.', whenToUse: 'often', version: 3 });
 });
 
-test('the checksum is that of the server', () => {
+test('computes the same checksum as the server', () => {
   expect(marketplacePackageChecksum([{ path: 'SKILL.md', contentBase64: 'YWJj' }])).toBe(
     '0b4527593584e516b539e08577a75f81a107c6f57efaf1f1a4a011ff89303d64',
   );
@@ -34,27 +34,43 @@ test('the checksum is that of the server', () => {
 
 const good = { 'SKILL.md': base64(MARKDOWN) };
 test.each<[string, unknown, string]>([
-  ['no object', null, '스킬 패키지 응답이 올바르지 않습니다.'],
+  ['null instead of an object', null, '스킬 패키지 응답이 올바르지 않습니다.'],
   ['a reserved name', packageOf(good, { name: 'image' }), '플랫폼 스킬 이름은'],
   ['a name with an underscore', packageOf(good, { name: 'a_b' }), '잘못된 마켓플레이스 스킬 이름: a_b'],
-  ['half a version', packageOf(good, { version: 2.5 }), '버전: maze'],
+  ['a fractional version', packageOf(good, { version: 2.5 }), '버전: maze'],
   ['a long description', packageOf(good, { description: 'x'.repeat(2_001) }), '설명: maze'],
-  ['no instructions', packageOf({ 'a/SKILL.md': '' }), 'SKILL.md가 없습니다'],
-  ['twice one file', packageOf({ ...good, 'a.txt': '', 'A.txt': '' }), '중복 파일이 있습니다: A.txt'],
-  ['a cut encoding', packageOf({ ...good, 'a.txt': 'YWI' }), '인코딩이 올바르지 않습니다: a.txt'],
-  ['leftover bits', packageOf({ ...good, 'a.txt': 'YWJ=' }), '인코딩이 올바르지 않습니다: a.txt'],
+  ['no SKILL.md at the top', packageOf({ 'a/SKILL.md': '' }), 'SKILL.md가 없습니다'],
+  [
+    'two paths that differ only in case',
+    packageOf({ ...good, 'a.txt': '', 'A.txt': '' }),
+    '중복 파일이 있습니다: A.txt',
+  ],
+  ['incomplete base64', packageOf({ ...good, 'a.txt': 'YWI' }), '인코딩이 올바르지 않습니다: a.txt'],
+  ['leftover bits in base64', packageOf({ ...good, 'a.txt': 'YWJ=' }), '인코딩이 올바르지 않습니다: a.txt'],
   [
     'a large file',
     packageOf({ ...good, 'a.txt': base64(new Uint8Array(1024 * 1024 + 1)) }),
     '크기가 허용 범위를',
   ],
-  ['another checksum', { ...packageOf(good), checksum: '0'.repeat(64) }, '무결성 검증에 실패했습니다: maze'],
-  ['no UTF-8', packageOf({ 'SKILL.md': base64(new Uint8Array([0xbe, 0xc8])) }), '유효한 UTF-8이 아닙니다'],
-  ['a zero byte', packageOf({ 'SKILL.md': base64(`${MARKDOWN}\0`) }), '허용되지 않는 문자'],
-  ['another description', packageOf(good, { description: 'Builds.' }), '카탈로그와 일치하지 않습니다: maze'],
-  ['another use', packageOf(good, { whenToUse: '' }), '사용 조건이 카탈로그와 일치하지 않습니다'],
+  ['a wrong checksum', { ...packageOf(good), checksum: '0'.repeat(64) }, '무결성 검증에 실패했습니다: maze'],
   [
-    'instructions for the platform',
+    'invalid UTF-8',
+    packageOf({ 'SKILL.md': base64(new Uint8Array([0xbe, 0xc8])) }),
+    '유효한 UTF-8이 아닙니다',
+  ],
+  ['a zero byte', packageOf({ 'SKILL.md': base64(`${MARKDOWN}\0`) }), '허용되지 않는 문자'],
+  [
+    'a description that differs from SKILL.md',
+    packageOf(good, { description: 'Builds.' }),
+    '카탈로그와 일치하지 않습니다: maze',
+  ],
+  [
+    'a `whenToUse` that differs from SKILL.md',
+    packageOf(good, { whenToUse: '' }),
+    '사용 조건이 카탈로그와 일치하지 않습니다',
+  ],
+  [
+    'a platform skill',
     packageOf({ 'SKILL.md': base64(MARKDOWN.replace('---\nDig', 'platform: TRUE\n---\nDig')) }),
     '카탈로그와 일치하지 않습니다: maze',
   ],
@@ -62,7 +78,7 @@ test.each<[string, unknown, string]>([
   expect(() => normalizePackage(value)).toThrow(message);
 });
 
-test.each(['a/b.txt', 'com10', '가'.repeat(80)])('%j may be a path', (path) => {
+test.each(['a/b.txt', 'com10', '가'.repeat(80)])('accepts the path %j', (path) => {
   expect(validateRelativeSkillPath(path)).toBe(path);
 });
 
@@ -84,6 +100,6 @@ test.each([
     'a ',
   ],
   ...['COM1', 'a/aux.txt', 'nul', `${'가'.repeat(80)}a`, '가'.normalize('NFD')],
-])('%j may be no path', (path) => {
+])('rejects the path %j', (path) => {
   expect(() => validateRelativeSkillPath(path)).toThrow('스킬 파일 경로');
 });

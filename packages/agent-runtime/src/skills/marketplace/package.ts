@@ -11,7 +11,7 @@ export interface MarketplaceSkillSummary {
   description: string;
   whenToUse?: string;
   version: number;
-  /** Of the files of this version. */
+  /** Checksum of this version's files. */
   checksum: string;
 }
 
@@ -36,7 +36,7 @@ export const MAX_PACKAGE_BYTES = 3 * 1024 * 1024;
 const MAX_DESCRIPTION_CHARS = 2_000;
 const MAX_WHEN_TO_USE_CHARS = 4_000;
 
-/** Checks a package in full, its checksum too; throws at the first thing that is wrong. */
+/** Validates a package, including its checksum. Throws at the first problem. */
 export function normalizePackage(value: unknown): MarketplacePackage {
   if (!isRecord(value)) throw damaged('스킬 패키지 응답이 올바르지 않습니다.');
   const content = isRecord(value.skill) ? value.skill : value;
@@ -78,7 +78,7 @@ export function normalizeMarketplaceFiles(value: unknown): MarketplaceFile[] {
   const files = value.map((file: unknown) => {
     if (!isRecord(file)) throw damaged('스킬 파일 정보가 올바르지 않습니다.');
     const path = validateRelativeSkillPath(file.path);
-    // Some systems take names that differ only in letter case for one file.
+    // Some file systems ignore case: `a` and `A` would be the same file there.
     if (seen.has(path.toLowerCase())) throw damaged(`스킬 패키지에 중복 파일이 있습니다: ${path}`);
     seen.add(path.toLowerCase());
     const { contentBase64 } = file;
@@ -102,7 +102,7 @@ export function validateRelativeSkillPath(path: unknown): string {
   return path;
 }
 
-/** Decodes a text that is exactly what encoding its bytes gives. */
+/** Decodes base64. Throws if encoding the bytes again would give another text. */
 export function canonicalBase64(text: string, path: string): Buffer {
   const bytes = Buffer.from(text, 'base64');
   if (bytes.toString('base64') !== text) throw damaged(`스킬 파일 인코딩이 올바르지 않습니다: ${path}`);
@@ -120,7 +120,7 @@ export function byKey<Key extends string>(key: Key) {
     Number(a[key] > b[key]) - Number(a[key] < b[key]);
 }
 
-/** The text that the student was shown must be the one that the agent will follow. */
+/** Throws if SKILL.md differs from the summary: the student must see the description that the agent will follow. */
 function assertSameSkill(summary: MarketplaceSkillSummary, files: readonly MarketplaceFile[]): void {
   const { name, description, whenToUse = '' } = summary;
   const fail = (problem: string) => damaged(`${problem}: ${name}`);
@@ -149,7 +149,7 @@ function textOf(value: unknown): string {
   return typeof value === 'string' ? value : '';
 }
 
-/** Whatever is wrong with a package, the student can do nothing about it. */
+/** Every problem has the same failure code, because the student can fix none of them. */
 function damaged(problem: string): Error {
   return failureError(problem, 'skillDamaged');
 }

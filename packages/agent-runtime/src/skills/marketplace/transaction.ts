@@ -4,7 +4,10 @@ import { decodeText, projectFiles } from '../../project/project-files';
 import { isInstallRecord, type MarketplaceInstallRecord } from './lock';
 import { isVersion, VALID_CHECKSUM, VALID_MARKETPLACE_SKILL_NAME } from './package';
 
-/** An install in progress, as its folder tells the next start of the app. */
+/**
+ * An install in progress. It is stored in the transaction's folder, so that a recovery can complete or undo the
+ * install.
+ */
 export interface MarketplaceTransaction {
   schemaVersion: 1;
   name: string;
@@ -19,7 +22,7 @@ export const TRANSACTIONS_DIR = '.skill-marketplace-transactions';
 export const TRANSACTION_FILE = 'transaction.json';
 const MAX_TRANSACTION_BYTES = 64 * 1024;
 
-/** Throws when the folder holds no readable record. */
+/** Throws if the file is missing or not JSON. Returns "invalid" for any other content that is not a transaction. */
 export async function readTransaction(folder: string): Promise<MarketplaceTransaction | 'invalid'> {
   const files = projectFiles(folder, () => false);
   const text = decodeText(await files.read(join(folder, TRANSACTION_FILE), MAX_TRANSACTION_BYTES));

@@ -13,7 +13,7 @@ export interface KilledChange {
   root: string;
   /** A package for "add" and "update", a folder for "copy" and "import". */
   source: unknown;
-  /** The number of the step, counted from 1, in the middle of which the thread ends. */
+  /** The thread ends in the middle of this step. Steps are counted from 1. */
   endsAt: number;
 }
 
@@ -26,18 +26,18 @@ export async function changeSkillUntilKilled({
 }: KilledChange): Promise<unknown> {
   installNodeRunnerPlatform();
   endAtStep(endsAt);
-  const isActive = () => {};
+  const assertActive = () => {};
   switch (change) {
     case 'add':
     case 'update':
-      return installMarketplacePackage(root, source, change, isActive);
+      return installMarketplacePackage(root, source, change, assertActive);
     case 'copy':
       setBundledSkillsDir(String(source));
-      return installBundledSkill(root, 'maze', isActive);
+      return installBundledSkill(root, 'maze', assertActive);
     case 'import':
-      return importSkillFromDir(root, String(source), isActive);
+      return importSkillFromDir(root, String(source), assertActive);
     case 'remove':
-      return removeProjectSkill(root, 'maze', isActive);
+      return removeProjectSkill(root, 'maze', assertActive);
   }
 }
 
