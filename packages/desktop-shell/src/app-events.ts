@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events';
 import type { ShellApp } from './shell';
 
-/** The part of `ShellApp` that decides when the app ends. */
+/** The events and exit functions of `ShellApp`, shared by the real shell and the one for tests. */
 export interface AppEvents extends Pick<ShellApp, 'on' | 'quit' | 'exit'> {
   raise(event: 'second-instance' | 'window-all-closed' | 'activate'): void;
 }
@@ -20,12 +20,12 @@ export function createAppEvents(end: (code: number) => void): AppEvents {
     },
     raise: (event) => void events.emit(event),
     quit() {
-      let isHeldBack = false;
+      let isPrevented = false;
       const preventDefault = () => {
-        isHeldBack = true;
+        isPrevented = true;
       };
       events.emit('before-quit', { preventDefault });
-      if (!isHeldBack) exit(0);
+      if (!isPrevented) exit(0);
     },
     exit,
   };

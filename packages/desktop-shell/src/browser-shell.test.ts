@@ -8,7 +8,7 @@ import { build } from 'esbuild';
 import { chromium } from 'playwright';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 
-// An app of a few lines that prints what happens to it.
+// A small app that prints the events it receives.
 const APP = `
   import { createBrowserShell } from './browser-shell';
   const look = { textOf: (key) => key };
@@ -41,7 +41,7 @@ const APP = `
     console.log(outcome);
   }`;
 
-/** A store that waits for the person: like the real one, it keeps a thread of the process busy. */
+/** Simulates a key store that waits to be unlocked. Like the real one, it blocks a thread of the process. */
 const LOCKED_KEY_STORE = `
   const { pbkdf2 } = require('node:crypto');
   exports.AsyncEntry = class {
@@ -51,7 +51,7 @@ const LOCKED_KEY_STORE = `
 interface App {
   process: ChildProcess;
   output(): string;
-  /** Settles with the exit code. */
+  /** Resolves with the exit code. */
   ended: Promise<number>;
 }
 
@@ -118,7 +118,7 @@ function browserOf(userData: string): number[] {
     .map((line) => Number.parseInt(line, 10));
 }
 
-it('runs once for each user-data folder, and starts anew after a crash', async () => {
+it('runs only one instance per user-data folder, and can start again after a crash', async () => {
   const [first] = await Promise.all([startLoaded('one'), startLoaded('other')]);
   const second = start('one');
   expect(await second.ended).toBe(3);
@@ -131,7 +131,7 @@ it('runs once for each user-data folder, and starts anew after a crash', async (
   await startLoaded('one');
 });
 
-it('waits for an instance that is quitting, and then runs', async () => {
+it('waits for an instance that is quitting, and then starts', async () => {
   const first = await startLoaded('again', '--slow-to-quit');
   first.process.kill('SIGTERM');
   await expect.poll(first.output).toContain('before-quit');
@@ -140,7 +140,7 @@ it('waits for an instance that is quitting, and then runs', async () => {
   expect(first.output()).toBe('loaded\nbefore-quit\nbefore-quit\n');
 });
 
-it('ends in order and with a clear line when the browser is killed', async () => {
+it('reports that the browser was killed, and quits with the usual events', async () => {
   const app = await startLoaded('killed');
   const [browser = 0] = browserOf('killed');
   process.kill(browser, 'SIGKILL');
@@ -149,23 +149,26 @@ it('ends in order and with a clear line when the browser is killed', async () =>
   expect(app.output()).toMatch(/window-all-closed\nbefore-quit\nbefore-quit\n$/);
 });
 
-it.each([0, 127])('tells what a browser said that ended with %i before it had a window', async (code) => {
-  const browser = join(folder, 'browser.sh');
-  const script = `#!/bin/sh
+it.each([0, 127])(
+  'prints the errors of a browser that exits with code %i before it opens a window',
+  async (code) => {
+    const browser = join(folder, 'browser.sh');
+    const script = `#!/bin/sh
     yes noise | head -n 200000 >&2
     (sleep 0.1; echo 'libnss3.so: cannot open shared object file' >&2) &
     exit ${code}`;
-  await writeFile(browser, script, { mode: 0o700 });
-  vi.stubEnv('CHROME_PATH', browser);
-  const app = start(`broken-${code}`);
-  vi.unstubAllEnvs();
-  expect(await app.ended).toBe(1);
-  expect(app.output()).toContain(`ended unexpectedly (code ${code}).\n`);
-  expect(app.output()).toContain('libnss3.so: cannot open shared object file\nwindow-all-closed\n');
-  expect(app.output().length).toBeLessThan(10_000);
-});
+    await writeFile(browser, script, { mode: 0o700 });
+    vi.stubEnv('CHROME_PATH', browser);
+    const app = start(`broken-${code}`);
+    vi.unstubAllEnvs();
+    expect(await app.ended).toBe(1);
+    expect(app.output()).toContain(`ended unexpectedly (code ${code}).\n`);
+    expect(app.output()).toContain('libnss3.so: cannot open shared object file\nwindow-all-closed\n');
+    expect(app.output().length).toBeLessThan(10_000);
+  },
+);
 
-it('closes the browser before it ends', async () => {
+it('closes the browser before it exits', async () => {
   const app = await startLoaded('quit');
   app.process.kill('SIGTERM');
   expect(await app.ended).toBe(0);
@@ -173,7 +176,7 @@ it('closes the browser before it ends', async () => {
   expect(browserOf('quit')).toEqual([]);
 });
 
-it('ends also while the key store waits to be unlocked', async () => {
+it('can quit while the key store waits to be unlocked', async () => {
   const app = await startLoaded('locked', '--locked-key-store');
   app.process.kill('SIGTERM');
   const hasEnded = app.ended.then(() => true);
@@ -181,7 +184,7 @@ it('ends also while the key store waits to be unlocked', async () => {
   expect(app.output()).toBe('loaded\nbefore-quit\nbefore-quit\n');
 });
 
-it('starts after a power cut and a new name of the computer, with a long path and a closed output', async () => {
+it('starts after a power cut and a hostname change, and works with a long path and a closed output', async () => {
   const userData = `${'long-'.repeat(30)}path`;
   const first = await startLoaded(userData);
   first.process.kill('SIGKILL');
@@ -198,14 +201,14 @@ it('starts after a power cut and a new name of the computer, with a long path an
   expect(await app.ended).toBe(0);
 });
 
-it('says in a plain line that its folder cannot be written', async () => {
+it('reports that its data folder cannot be written', async () => {
   await writeFile(join(folder, 'file'), '');
   const app = start('file/data');
   expect(await app.ended).toBe(1);
   expect(app.output()).toMatch(/StartError: The app's data folder cannot be written: ENOTDIR/);
 });
 
-it('lets a test attach, keeps the page’s storage, and opens no second window for a dropped file', async () => {
+it('lets other programs attach, keeps the page’s storage, and opens no new window for a dropped file', async () => {
   const former = await startLoaded('attached');
   former.process.kill('SIGTERM');
   await former.ended;
@@ -225,7 +228,7 @@ it('lets a test attach, keeps the page’s storage, and opens no second window f
   for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
     await session.send('Input.dispatchDragEvent', { type, x: 100, y: 100, data });
   }
-  await new Promise((resolve) => setTimeout(resolve, 300)); // time for a window that must not come
+  await new Promise((resolve) => setTimeout(resolve, 300)); // enough time for a window to open by mistake
   expect([newPages, await page.title()]).toEqual([0, 'Visit 2']);
 
   await page.close();

@@ -15,43 +15,43 @@ import { type DesktopShell, type ShellWindows, StartError } from './shell';
 import { createLoginItem } from './system/login-item';
 import { createOutside } from './system/outside';
 import { createSecrets } from './system/secrets';
-import { isKeyStoreAwaited, readSystemKey } from './system/system-key';
+import { isKeyStoreBusy, readSystemKey } from './system/system-key';
 import { createTheme, readSystemIsDark } from './theme';
 
 export interface BrowserShellOptions {
   name: string;
   version: string;
-  /** Where the app's own files lie. */
+  /** The folder of the app's own files. */
   appDir: string;
   look: ShellLook;
-  /** Given by a packaged app: the folder of the files shipped beside it. */
+  /** The folder of the extra files of a packaged app, such as skills. Undefined while the app runs from its sources. */
   resourcesDir?: string;
-  /** Runs without a visible window, as it does anyway where there is no display. */
+  /** Whether to hide the window. Without a display, it is always hidden. */
   headless?: boolean;
 }
 
 /**
- * A desktop shell whose window is an installed browser's. Two settings on the command line are its own:
- * `--user-data-dir=FOLDER` moves the app's folder for this user, and `--remote-debugging-port=N` lets other
- * programs attach to the window.
+ * Creates a desktop shell that uses an installed browser for its window. It reads two command-line options:
+ * `--user-data-dir=FOLDER` sets the folder for the app's data, and `--remote-debugging-port=N` lets other programs
+ * attach to the window.
  */
 export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
   const userDataDir = resolve(commandLineValue('user-data-dir') || defaultUserDataDir(options.name));
   prepareFolder(userDataDir);
-  // The app goes on when nobody reads what it prints any more.
+  // Without a listener, writing to a closed output would crash the app.
   for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
   const router = createIpcRouter();
   const theme = createTheme(readSystemIsDark);
   const events = createAppEvents(end);
   let window: BrowserWindow | undefined;
-  /** Nobody has been named yet. */
-  let person: Parameters<ShellWindows['setPerson']> | undefined;
+  /** Undefined until the app calls `setPerson`. */
+  let personArgs: Parameters<ShellWindows['setPerson']> | undefined;
   let isEnding = false;
   const ownProfile = join(userDataDir, 'browser');
-  /** Of a window beside another instance, which uses the app's own. */
-  const profileBeside = join(userDataDir, 'browser-beside');
-  let isBeside = false;
-  const { locale } = new Intl.PluralRules().resolvedOptions(); // the quickest of those that know it
+  /** Profile for the window that asks whether to end another instance: that instance still uses `ownProfile`. */
+  const temporaryProfile = join(userDataDir, 'browser-beside');
+  let isAskingToEndOther = false;
+  const { locale } = new Intl.PluralRules().resolvedOptions(); // the fastest `Intl` class to create
   const isPackaged = options.resourcesDir !== undefined;
   const launchArguments = isPackaged ? [] : process.argv.slice(1, 2);
   events.on('before-quit', () => {
@@ -89,10 +89,10 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
       },
       isEnding: () => isEnding,
       async mayEndSilent(signal) {
-        isBeside = true;
+        isAskingToEndOther = true;
         const mayEnd = await mayEndOther(signal);
-        isBeside = false;
-        rmSync(profileBeside, { recursive: true, force: true, maxRetries: 10 });
+        isAskingToEndOther = false;
+        rmSync(temporaryProfile, { recursive: true, force: true, maxRetries: 10 });
         return mayEnd;
       },
     });
@@ -100,12 +100,12 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
     return isHeld;
   }
 
-  async function tellPerson(): Promise<void> {
-    if (person === undefined) return;
-    await window?.setPerson(...person).catch(() => {}); // it has just closed, and the next one is told
+  async function applyPerson(): Promise<void> {
+    if (personArgs === undefined) return;
+    await window?.setPerson(...personArgs).catch(() => {}); // the window has just closed; `create` tries again
   }
 
-  /** The browser goes first, so that the next start finds its profile free. */
+  /** Closes the browser before the process exits, so that the next start can use the browser profile. */
   function end(code: number): void {
     isEnding = true;
     if (!window) exitProcess(code);
@@ -141,10 +141,10 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
         const debuggingPort = commandLineValue('remote-debugging-port');
         const program = {
           executable,
-          profileDir: isBeside ? profileBeside : ownProfile,
+          profileDir: isAskingToEndOther ? temporaryProfile : ownProfile,
           headless,
           emptyNote: options.look.textOf('window.stillEmpty'),
-          // Elsewhere browsers speak every language; there most of them come in packages of their own.
+          // On Linux, the browser may lack the user's language, and would report another language to pages.
           ...(process.platform === 'linux' && { locale }),
           ...(debuggingPort && { debuggingPort }),
         };
@@ -156,18 +156,18 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
         });
         window.on('closed', () => {
           window = undefined;
-          if (isBeside) return;
+          if (isAskingToEndOther) return;
           events.raise('window-all-closed');
-          // Apps stay there without a window, but this one has no icon that would open it again.
+          // macOS apps usually keep running without a window, but this one has no Dock icon to open it again.
           if (process.platform === 'darwin' && !isEnding) events.quit();
         });
-        void tellPerson();
+        void applyPerson();
         return window;
       },
       current: () => window ?? null,
       setPerson(...given) {
-        person = given;
-        return tellPerson();
+        personArgs = given;
+        return applyPerson();
       },
     },
     ipc: router.ipc,
@@ -180,15 +180,15 @@ export function createBrowserShell(options: BrowserShellOptions): DesktopShell {
       appName: options.name,
       command: [process.execPath, ...launchArguments],
     }),
-    // An app that runs from its sources has no feed of releases.
+    // An app that runs from its sources gets no updates.
     updater: { check: async () => {}, on: () => () => {}, installAndRestart() {} },
   };
 }
 
-/** Node waits for all its threads, and a locked key store holds one for as long as it asks the person. */
+/** Exits even while a locked key store blocks a thread. Node alone would wait until the user unlocks the store. */
 function exitProcess(code: number): never {
-  // Comes after all that others do at the end.
-  if (isKeyStoreAwaited()) process.on('exit', () => process.kill(process.pid, 'SIGKILL'));
+  // Registered last, so that all other exit handlers run before the kill.
+  if (isKeyStoreBusy()) process.on('exit', () => process.kill(process.pid, 'SIGKILL'));
   process.exit(code || process.exitCode);
 }
 

@@ -11,7 +11,7 @@ const LINUX_PROGRAMS = [
   'microsoft-edge',
   'microsoft-edge-stable',
 ];
-/** Ubuntu's Chromium, to which a second command leads. It may not write where the app keeps its browser's files. */
+/** The Chromium snap is skipped, because it cannot write to the app's browser profile. */
 const SNAP = '/snap/bin/chromium';
 const MAC_PROGRAMS = ['Google Chrome', 'Chromium', 'Microsoft Edge'];
 const WINDOWS_PROGRAMS = [
@@ -21,8 +21,8 @@ const WINDOWS_PROGRAMS = [
 ];
 
 /**
- * The path of an installed Chromium-family browser: the one that CHROME_PATH names, else the first known one
- * on the PATH or at its usual place. Null when there is none.
+ * Returns the path of an installed Chromium-family browser, or null if there is none. If CHROME_PATH is set, only that
+ * browser counts. Otherwise, the first one on the PATH or in a usual folder is used.
  */
 export function findBrowser(
   env: Environment = process.env,
@@ -30,12 +30,13 @@ export function findBrowser(
   exists: (path: string) => boolean = existsSync,
 ): string | null {
   if (env.CHROME_PATH) return exists(env.CHROME_PATH) ? env.CHROME_PATH : null;
+  // Where the snap is installed, `chromium-browser` only starts the snap.
   const isSnap = (path: string) =>
     path.endsWith(SNAP) || (path.endsWith('/chromium-browser') && exists(SNAP));
-  return knownPlaces(env, platform).find((path) => exists(path) && !isSnap(path)) ?? null;
+  return candidatePaths(env, platform).find((path) => exists(path) && !isSnap(path)) ?? null;
 }
 
-function knownPlaces(env: Environment, platform: NodeJS.Platform): string[] {
+function candidatePaths(env: Environment, platform: NodeJS.Platform): string[] {
   if (platform === 'win32') {
     const onPath = inFolders(env.PATH?.split(';'), ['chrome.exe', 'chromium.exe', 'msedge.exe'], win32.join);
     const roots = [env.PROGRAMFILES, env['PROGRAMFILES(X86)'], env.LOCALAPPDATA];

@@ -1,6 +1,6 @@
 import type { ShellIpc, ShellWindow } from './shell';
 
-/** Finds the handler for what a page asks or says. */
+/** Passes the requests and one-way messages of pages to their handlers. */
 export interface IpcRouter {
   readonly ipc: ShellIpc;
   request(sender: ShellWindow, channel: string, args: unknown[]): Promise<unknown>;
@@ -25,7 +25,7 @@ export function createIpcRouter(): IpcRouter {
       try {
         await listeners.get(channel)?.(sender, ...args);
       } catch (error) {
-        console.error(`"${channel}" failed:`, error); // the page does not wait for an outcome
+        console.error(`"${channel}" failed:`, error); // a one-way message has no reply that could report the error
       }
     },
   };

@@ -1,6 +1,8 @@
-/** How the boxes and menus that the shell draws look and speak, so that they belong to the app. */
+/**
+ * Styles and texts that make the shell's own dialogs and menus match the app. The styles are CSS values, and can use
+ * custom properties of the window's page, such as `var(--text)`.
+ */
 export interface ShellLook {
-  /** CSS values; they can refer to custom properties of the window's page. */
   readonly font: string;
   readonly surface: string;
   readonly raisedSurface: string;
@@ -8,12 +10,12 @@ export interface ShellLook {
   readonly mutedText: string;
   readonly line: string;
   readonly strongLine: string;
-  /** The one button to press next, and the text on it. */
+  /** Background of the main button. `onAccent` is the colour of its text. */
   readonly accent: string;
   readonly onAccent: string;
   readonly focusRing: string;
   readonly shadow: string;
-  /** Asked each time, so that the texts follow the app's language. */
+  /** Called each time a text is shown, because the app's language can change. */
   textOf(key: ShellText): string;
 }
 

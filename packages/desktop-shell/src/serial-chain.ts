@@ -8,7 +8,7 @@ export function createSerialChain(): SerialChain {
   return {
     run(task) {
       const result = last.then(task);
-      last = result.catch(() => {}); // the caller sees the failure; the chain only needs the order
+      last = result.catch(() => {}); // the next task runs even if this one fails; the caller gets the error
       return result;
     },
   };

@@ -1,8 +1,8 @@
 /**
- * What an app asks of the desktop that it runs on. Nothing here depends on how the windows are made, so that
- * the app's main process can be tested without one and moved to another host.
+ * The app's interface to the desktop: its window, menus, dialogs and so on. The app does not know how the shell
+ * implements them. Tests of the main process use a shell without real windows.
  *
- * A shell is ready for use as soon as the caller has it.
+ * A shell can be used at once: there is no "ready" event to wait for.
  */
 export interface DesktopShell {
   readonly app: ShellApp;
@@ -17,10 +17,10 @@ export interface DesktopShell {
   readonly updater: ShellUpdater;
 }
 
-/** The app cannot start, for a reason that the person can do something about: the message says it. */
+/** Thrown if the app cannot start for a reason that the user can fix. The message names the reason. */
 export class StartError extends Error {}
 
-/** Removes exactly the subscription that returned it; a second call does nothing. */
+/** Removes only the subscription that returned this function. A second call does nothing. */
 export type Unsubscribe = () => void;
 
 export interface ShellApp {
@@ -28,33 +28,35 @@ export interface ShellApp {
   readonly version: string;
   /** False while the app runs from its sources. */
   readonly isPackaged: boolean;
-  /** Runs a script named as its first argument as a plain program, without a window. */
+  /** The program that runs the app. To run another script without a window, pass the script as first argument. */
   readonly executablePath: string;
-  /** What the executable takes before the app's own arguments, to start the app; nothing once it is packaged. */
+  /** To start the app, pass these to the executable, before the app's own arguments. Empty in a packaged app. */
   readonly launchArguments: readonly string[];
   /** The language and region of the system, such as "ko-KR". */
   readonly locale: string;
-  /** The app's folder for this user. */
+  /** The folder of the app's data for this user. */
   readonly userDataDir: string;
-  /** Where the app's own files lie. */
+  /** The folder of the app's own files. */
   readonly appDir: string;
-  /** The folder of the files shipped beside a packaged app; null while the app runs from its sources. */
+  /** The folder of the extra files of a packaged app, such as skills. Null while the app runs from its sources. */
   readonly resourcesDir: string | null;
   /**
-   * True when no other instance uses the same user-data folder; this one then holds it until it ends.
-   * Otherwise the other instance is told ("second-instance"), and the caller should quit. An instance that is
-   * quitting is waited for. One that does not answer is ended if `mayEndOther` says so; its signal ends when the
-   * question has settled itself. A window that is opened for the question has to be closed before the answer.
+   * Locks the user-data folder until this process exits. Returns false if another instance holds the lock: that
+   * instance raises "second-instance", and the caller should quit.
+   *
+   * If the other instance is quitting, this waits for it to exit. If the other instance does not respond,
+   * `mayEndOther` decides whether to kill it. The signal aborts once the other instance has responded or exited after
+   * all. If `mayEndOther` opens a window to ask the user, it must close that window before it resolves.
    */
   requestSingleInstanceLock(mayEndOther: (signal: AbortSignal) => Promise<boolean>): Promise<boolean>;
-  /** "activate": the person called up the app while it was already running (macOS only). */
+  /** "activate": the user opened the app while it was already running (macOS only). */
   on(event: 'second-instance' | 'window-all-closed' | 'activate', listener: () => void): void;
   on(event: 'before-quit', listener: (quitRequest: { preventDefault(): void }) => void): void;
-  /** Raises "before-quit" and ends the process in order, unless a listener holds the request back. */
+  /** Raises "before-quit". Unless a listener prevents it, closes the window and ends the process. */
   quit(): void;
   /**
-   * Closes the window and ends the process; nobody is asked, and no event is raised any more. Where the window has
-   * broken down before, code 0 becomes 1.
+   * Closes the window and ends the process, without further events or questions to the user. If the window has crashed
+   * before, code 0 becomes 1.
    */
   exit(code: number): void;
 }
@@ -71,16 +73,16 @@ export interface WindowOptions {
   minWidth: number;
   minHeight: number;
   title: string;
-  /** Shown until the page has painted, as #rrggbb. */
+  /** Shown until the page has rendered. Written as #rrggbb. */
   backgroundColor: string;
   /**
-   * The text of one classic script. It runs before the page's own scripts, as the body of a function whose
-   * one parameter `bridge` is a `BridgeRuntime`.
+   * Source of a script that runs before the page's own scripts. It is not a module, and can use the variable `bridge`,
+   * a `BridgeRuntime`.
    */
   bridgeScript: string;
-  /** The frame options are wishes: a host that cannot draw into the window's frame keeps the normal one. */
+  /** A shell that cannot change the window's frame ignores this option and all options below. */
   titleBar?: 'normal' | 'hidden' | 'hiddenInset';
-  /** Place of the window buttons over the content (macOS). */
+  /** Position of the window buttons over the content (macOS). */
   windowButtons?: { x: number; y: number };
   /** The strip in which the system draws the caption buttons (Windows). */
   titleBarOverlay?: TitleBarOverlay;
@@ -88,108 +90,118 @@ export interface WindowOptions {
 }
 
 export interface ShellWindows {
-  /** An app has one window at a time; throws while one is open. */
+  /** Opens the app's window. Throws if it is already open. */
   create(options: WindowOptions): ShellWindow;
-  /** The open window, or null when there is none. */
+  /** Returns the open window, or null if there is none. */
   current(): ShellWindow | null;
   /**
-   * Names who uses the app from now on, or null while that is not known for sure. Cookies and all else that pages in
-   * views have stored for somebody else are cleared, before this settles; while it may be the same person, only cookies.
-   * The window's own page keeps what it has stored. So do pages whose origin `isKept` names, all but their cookies; one
-   * server of this computer can have several origins, such as "http://localhost:3000" and "http://127.0.0.1:3000".
+   * Sets who uses the app from now on, or null if that is uncertain. When the person changes, this clears the cookies
+   * and the storage of all pages in views, and then resolves. Null clears only the cookies.
+   *
+   * The window's own page keeps its storage. So does every origin for which `isKept` returns true, but not its cookies.
+   * `isKept` must recognise all origins of a local server, such as "http://localhost:3000" and "http://127.0.0.1:3000".
    */
   setPerson(person: string | null, isKept?: (origin: string) => boolean): Promise<void>;
 }
 
 export interface ShellWindow {
   /**
-   * Shows a page of the app, given as the path of its HTML file. Settles when it has loaded; rejects when it
-   * cannot be loaded or the window closes before. The window never shows anything but this page.
+   * Shows a page of the app, given as the path of its HTML file. Resolves when the page has loaded. Rejects if the page
+   * cannot be loaded or the window closes first.
    */
   loadPage(file: string): Promise<void>;
   isDestroyed(): boolean;
-  /** Brings the window to the front, also a minimised one. */
+  /** Brings the window to the front, even if it is minimised. */
   focus(): void;
-  /** Closes the window as the person would: its page can still save what it holds. */
+  /** Closes the window as if the user did: its page can still save its data. */
   close(): void;
-  /** Sends an event to the page, in order. Dropped silently while no page is loaded. */
+  /** Sends an event to the page. Events arrive in order, and are dropped silently while no page is loaded. */
   send(channel: string, payload?: unknown): void;
   /**
-   * "loading": a page starts to load, also by a reload. "loaded" follows once the page's own scripts have
-   * run, so that events sent from then on meet their subscribers.
+   * "loading": a page starts to load or reload. "loaded": the page's own scripts have run, so the page receives all
+   * events that are sent from now on.
    */
   on(event: 'loading' | 'loaded' | 'closed', listener: () => void): Unsubscribe;
-  /** Something tried to lead the window to another address. It stayed where it was. */
+  /** Calls the listener after a blocked attempt to navigate the window to another URL. */
   onNavigate(listener: (url: string) => void): void;
-  /** The page asked for a new window. None was created. */
+  /** Calls the listener after a blocked attempt of the page to open a new window. */
   onOpenRequest(listener: (url: string) => void): void;
   setBackgroundColor(color: string): void;
-  /** Like the frame options of `WindowOptions`, a wish. */
+  /** Does nothing if the shell cannot change the window's frame. */
   setTitleBarOverlay(overlay: TitleBarOverlay): void;
-  /** Lays a view over the window's page, hidden at first. It goes with the window. */
+  /** Creates a view over the window's page. The view is hidden at first, and closes with the window. */
   createView(options?: ViewOptions): ShellView;
 }
 
 export interface ViewOptions {
   /**
-   * The text of one classic script, as in `WindowOptions`. It runs beside every page that the view shows, in a
-   * world of its own: the page sees nothing of it.
+   * Like the bridge script in `WindowOptions`, but runs in every page that the view shows, and the page's own scripts
+   * cannot access it.
    */
   bridgeScript?: string;
   /**
-   * Asked wherever the page itself leads the view, and at each redirect. After a no it stays where it was. `byPerson`:
-   * they have clicked in the page a moment ago; clicks of scripts do not count.
+   * Called when a page navigates the view, and at each redirect. If this returns false, the view stays on its page.
+   * `byPerson` is true if the user has clicked in the page in the last few seconds. Clicks by scripts do not count.
    */
   mayNavigate?(url: string, byPerson: boolean): boolean;
-  /** Lets pages send requests to other servers of this computer and of its network; the browser refuses that otherwise. */
+  /**
+   * Lets pages send requests to other servers on this computer and its network. Browsers block them by default, and
+   * also while the window has another view without this option.
+   */
   mayAskLocalServers?: boolean;
-  /** One that hangs does not stop the pages of other views, also when the same server sends them. It has no cookies. */
+  /**
+   * If true, a page of this view that hangs does not block other views, even those with pages of the same server. In
+   * return, the pages of this view have no cookies.
+   */
   runsApart?: boolean;
 }
 
 /**
- * Shows pages that are not the app's. They run in a process of their own and reach neither the app nor the
- * window: no new windows, no downloads, no questions without end.
+ * Shows pages that do not belong to the app. They run in a separate process and have no access to the app or its
+ * window. They cannot open windows, download files or open endless dialogs.
  */
 export interface ShellView {
   /**
-   * Shows a web address or a file. Settles when it has loaded; rejects with the browser's name for the failure,
-   * such as "ERR_CONNECTION_REFUSED", or with "ERR_ABORTED" when something else was asked for meanwhile.
+   * Shows a web page or a file. Resolves when it has loaded. Rejects with the browser's name for the error, such as
+   * "ERR_CONNECTION_REFUSED", or "ERR_ABORTED" if another load has replaced this one.
    */
   load(url: string): Promise<void>;
-  /** Settles once no page is on its way any more, whoever has led the view there. */
+  /** Resolves once no page is loading. This includes pages that the app did not load, such as the target of a link. */
   settled(): Promise<void>;
-  /** Loads the page anew, past all caches. An automatic reload sends no form again, and discards no unsaved changes. */
+  /**
+   * Reloads the page and bypasses all caches. An automatic reload resubmits no form, and is cancelled if the page has
+   * unsaved changes.
+   */
   reload(isAutomatic?: boolean): void;
   goBack(): void;
   goForward(): void;
-  /** From here on there is no way back. All views of a window share one, which is told only of the latest move. */
+  /** Clears the back/forward history, which all views of a window share. */
   forgetHistory(): void;
-  /** What was reported last. */
+  /** Returns the last reported state. Its `canGoBack` and `canGoForward` ignore later navigations of other views. */
   navigation(): ViewNavigation;
-  /** In pixels of the window's page. */
+  /** Moves and resizes the view, in CSS pixels of the window's page. */
   setBounds(bounds: ViewBounds): void;
   setVisible(isVisible: boolean): void;
-  /** Says what the view is to those who cannot see it. */
+  /** Sets the name that screen readers announce for the view. */
   setName(name: string): void;
-  /** Gives the keys to the page; the Tab key leads out of it again. The view has to be visible. */
+  /** Moves the focus into the page. The Tab key moves the focus out again. The view must be visible. */
   focus(): void;
   /**
-   * What the view shows, as PNG, made smaller where it is wider; null while it is empty. A hidden one comes to sight for
-   * the blink of an eye.
+   * Returns a screenshot as PNG, scaled down to `maxWidth` if it is wider. Returns null if the view is empty. A hidden
+   * view becomes visible for a moment.
    */
   capture(maxWidth?: number): Promise<Uint8Array | null>;
-  /** Runs a script in the page as if the person had caused it; answers its value, or rejects with its error. */
+  /** Runs a script in the page as if the user had triggered it. Returns its value, or rejects with its error. */
   run(script: string): Promise<unknown>;
   /**
-   * Closes what the page tells or asks the person in a box of its own, as if they had said no, and hands over its text;
-   * until the returned function is called.
+   * Dismisses the dialogs that the page opens by `alert`, `confirm` or `prompt`, and passes their text to the listener.
+   * After a call of the returned function, dialogs stay open for the user again.
    */
   answerQuestions(listener: (question: string) => void): Unsubscribe;
   /** Sends an event to the bridge script. Dropped silently while no page is loaded. */
   send(channel: string, payload?: unknown): void;
   on(listener: (event: ViewEvent) => void): Unsubscribe;
-  /** Takes the view off the window; a second call does nothing. */
+  /** Removes the view from the window. A second call does nothing. */
   close(): void;
 }
 
@@ -209,36 +221,36 @@ export interface ViewNavigation {
 
 export type ViewEvent =
   | { kind: 'loaded' }
-  /** The view shows another page, or another place of the same one. */
+  /** The view shows another page, or the URL of its page has changed. */
   | ({ kind: 'navigated' } & ViewNavigation)
   /** A page could not be loaded. */
   | { kind: 'failed'; url: string; error: string }
-  /** `source` is the script's address and line. */
+  /** `source` is the URL and line of the script, such as "http://localhost:3000/game.js:12". */
   | { kind: 'console'; level: 'error' | 'warning' | 'info' | 'log'; text: string; source?: string }
-  /** The page's process has ended; or it gives no answer, and the page may still come to load. */
+  /** The page's process has ended or does not respond. If the page responds after all, "loaded" may follow. */
   | { kind: 'crashed'; reason: string }
-  /** The page asked for a new window; none was created. `byPerson` as in `ViewOptions.mayNavigate`. */
+  /** The page has tried to open a new window, which was blocked. See `ViewOptions.mayNavigate` for `byPerson`. */
   | { kind: 'open-request'; url: string; byPerson: boolean }
   /** The bridge script has sent a one-way message. */
   | { kind: 'message'; channel: string; args: unknown[] };
 
 /**
- * Calls from the page. Arguments and answers are plain data: JSON values, `undefined` and `Uint8Array` arrive
- * as they were sent, and members that are left out stay left out.
+ * Receives calls from the page. Arguments and results are plain data: JSON values, `undefined` and `Uint8Array` arrive
+ * unchanged, and omitted properties stay omitted.
  */
 export interface ShellIpc {
   /**
-   * Answers requests on a channel. What the handler throws fails the page's call with an error of the same message and
-   * the same members, which are plain data as well.
+   * Handles requests on a channel. If the handler throws an error, the page's call rejects with an error that has the
+   * same message and properties. These must be plain data, too.
    */
   handle(channel: string, handler: (sender: ShellWindow, ...args: unknown[]) => unknown): void;
-  /** Takes one-way messages on a channel. */
+  /** Receives one-way messages on a channel. */
   on(channel: string, listener: (sender: ShellWindow, ...args: unknown[]) => void): void;
 }
 
-/** What a bridge script works with; see `WindowOptions.bridgeScript`. */
+/** The functions that a bridge script can use. See `WindowOptions.bridgeScript`. */
 export interface BridgeRuntime {
-  /** Makes the object, frozen, a global of the page. */
+  /** Freezes the object and makes it a global variable of the page. */
   expose(name: string, api: object): void;
   invoke(channel: string, ...args: unknown[]): Promise<unknown>;
   send(channel: string, ...args: unknown[]): void;
@@ -246,30 +258,30 @@ export interface BridgeRuntime {
 }
 
 export interface ShellOutside {
-  /** Opens a web or mail address in the person's own program; rejects when that is refused. */
+  /** Opens a web or mail address in the user's browser or mail program. Rejects if that fails. */
   openUrl(url: string): Promise<void>;
   openFolder(path: string): Promise<void>;
-  /** Opens the file manager at the file, without waiting for it. */
+  /** Shows the file in the system's file manager. Does not wait until the file manager opens. */
   showInFolder(file: string): void;
 }
 
 export interface ShellTheme {
-  /** What the person chose for this app; "system" follows the system. */
+  /** The user's choice for this app. "system" follows the operating system. */
   source: 'light' | 'dark' | 'system';
   readonly isDark: boolean;
-  /** The system replaces the colours of pages by its own (high contrast). */
+  /** Whether the system replaces the colours of pages by its own (high contrast). */
   readonly forcedColors: boolean;
-  /** As #rrggbbaa. */
+  /** Returns a colour as #rrggbbaa. */
   systemColor(name: 'window' | 'window-text'): string;
-  /** The source, the system's theme or its colours have changed. */
+  /** Calls the listener when the source, the system's theme or its colours have changed. */
   onChange(listener: () => void): Unsubscribe;
 }
 
-/** Questions to the person. They stand over the open window, and a question that nobody can see is dismissed. */
+/** Dialogs for the user, over the window if it is open. A dialog that cannot be shown counts as dismissed. */
 export interface ShellDialogs {
-  /** A signal that ends takes the box away, as if the person had dismissed it. */
+  /** Aborting the signal dismisses the box. */
   showMessage(box: MessageBox, signal?: AbortSignal): Promise<MessageBoxAnswer>;
-  /** Answers the path of a folder, which may be a new one; null when the picker was dismissed. */
+  /** Returns the path of the chosen folder, which may be new, or null if the user dismissed the picker. */
   pickFolder(picker: FolderPicker): Promise<string | null>;
 }
 
@@ -279,34 +291,37 @@ export interface MessageBox {
   message: string;
   detail?: string;
   buttons: readonly string[];
-  /** The number of the button that has the focus at first. */
+  /** Index of the button that has the focus at first. */
   defaultButton: number;
-  /** The number of the button that a dismissed box counts as; without it, such a box has no answer. */
+  /** Index of the button that is returned if the user dismisses the box. */
   cancelButton?: number;
-  /** The label of a checkbox, unchecked at first. */
+  /** Label of a checkbox, which is unchecked at first. Without a label, there is no checkbox. */
   checkbox?: string;
-  /** The person has just pressed what leads to it, whatever stands in the field that has kept the keys. */
+  /**
+   * Whether the user expects the box, such as after a click on "Delete". If an unexpected box interrupts typing or a
+   * game, it ignores keys until the user pauses, and clicks for a moment.
+   */
   isAwaited?: boolean;
 }
 
 export interface MessageBoxAnswer {
-  /** Null when nobody pressed one, and the box names none for that. */
+  /** Index of the pressed button. Null if the user dismissed a box without a `cancelButton`. */
   button: number | null;
   isChecked: boolean;
 }
 
 export interface FolderPicker {
   title: string;
-  /** The label of the button that takes the folder. */
+  /** Label of the button that confirms the choice. */
   buttonLabel?: string;
 }
 
 export interface ShellMenu {
-  /** False: the app has to offer its menus by buttons of its own, which call `popup`. */
+  /** If false, the app must show its own menu buttons, which call `popup`. */
   readonly hasMenuBar: boolean;
-  /** Replaces the application menu; the keys of its items work from then on. */
+  /** Replaces the application menu and its keyboard shortcuts. */
   set(menus: readonly AppMenu[]): void;
-  /** Opens the menu of that id at a point of the window's page. Does nothing when there is none. */
+  /** Opens the menu with this ID at a point of the window's page. Does nothing if there is no such menu. */
   popup(id: string, x: number, y: number): void;
 }
 
@@ -318,7 +333,7 @@ export interface AppMenu {
 
 export type MenuItem =
   | 'separator'
-  /** An item of the platform, with its usual label, key and action; left out where the host cannot do it. */
+  /** A standard item with its usual label, shortcut and action. Omitted if the shell does not support it. */
   | { role: MenuRole }
   /** `accelerator` is written like "CmdOrCtrl+N". */
   | { label: string; accelerator?: string; click(): void };
@@ -349,26 +364,26 @@ export type MenuRole =
   | 'zoomIn'
   | 'zoomOut';
 
-/** Keeps texts that only this person, on this computer, can read again. */
+/** Encrypts texts so that only this user can decrypt them, and only on this computer. */
 export interface ShellSecrets {
   seal(text: string): Promise<Uint8Array>;
-  /** Null when the bytes were never sealed. Rejects when they cannot be opened any more. */
+  /** Returns null if the bytes did not come from `seal`. Rejects if they cannot be decrypted. */
   open(sealed: Uint8Array): Promise<string | null>;
 }
 
-/** Starts the app when the person signs in to the computer. Never fails: `isOn` tells what has become of it. */
+/** Starts the app when the user signs in to the computer. `set` never throws: call `isOn` to see whether it worked. */
 export interface ShellLoginItem {
   isOn(): boolean;
-  /** The arguments go to the app when it is started that way. */
+  /** `args` are passed to the app when it starts at login. */
   set(isOn: boolean, args: readonly string[]): void;
 }
 
-/** Downloads what a check finds by itself, and installs it when the app quits. */
+/** An update that a check finds is downloaded automatically and installed when the app quits. */
 export interface ShellUpdater {
-  /** Rejects when the check fails. An app that runs from its sources has nothing to check. */
+  /** Rejects if the check fails. Does nothing while the app runs from its sources. */
   check(): Promise<void>;
   on(listener: (event: UpdaterEvent) => void): Unsubscribe;
-  /** Ends the app, installs what was downloaded, and starts the app again. */
+  /** Quits the app, installs the downloaded update, and starts the app again. */
   installAndRestart(): void;
 }
 

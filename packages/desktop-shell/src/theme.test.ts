@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { createTheme } from './theme';
 
-it('follows the system only while the person has chosen nothing else', () => {
+it('follows the system’s theme unless the user has chosen another', () => {
   const light = { isDark: false, forcedColors: false, window: '#ffffffff', windowText: '#000000ff' };
   const theme = createTheme(() => true);
   const changes: boolean[] = [];

@@ -5,13 +5,13 @@ import type { ShellTheme } from './shell';
 import { subscribe } from './subscribe';
 
 export interface FollowingTheme extends ShellTheme {
-  /** Takes over what the system shows now. */
+  /** Updates the system's theme, such as when the window's page reports a change. */
   follow(system: SystemTheme): void;
 }
 
 const SETTING_TIMEOUT_MS = 500;
 
-/** `isSystemDark` is asked at most once, while nothing better is known. */
+/** Until the first call of `follow`, the theme depends on `isSystemDark`, which is called at most once. */
 export function createTheme(isSystemDark: () => boolean): FollowingTheme {
   const events = new EventEmitter();
   let source: ShellTheme['source'] = 'system';
@@ -51,7 +51,7 @@ export function createTheme(isSystemDark: () => boolean): FollowingTheme {
   };
 }
 
-/** Reads the system's setting; light where it has none. */
+/** Returns whether the system uses dark mode; false if it has no such setting. */
 export function readSystemIsDark(platform: NodeJS.Platform = process.platform): boolean {
   const [program, args, dark] = darkSetting(platform);
   try {
@@ -62,7 +62,7 @@ export function readSystemIsDark(platform: NodeJS.Platform = process.platform): 
     });
     return dark.test(setting);
   } catch {
-    return false; // the program or the setting is missing, which is how a light macOS answers
+    return false; // the program or the setting is missing; on macOS, the setting exists only in dark mode
   }
 }
 

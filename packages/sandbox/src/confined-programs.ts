@@ -1,19 +1,20 @@
 import { readdirSync, readFileSync } from 'node:fs';
 
-/** The sandbox's own processes on Linux. As soon as one of them ends, the system kills everything inside it. */
-const WALLS: ReadonlySet<string> = new Set(['bwrap', 'apply-seccomp']);
+/** The sandbox's own processes on Linux. When one of them ends, the system kills all processes in the sandbox. */
+const SANDBOX_PROGRAMS: ReadonlySet<string> = new Set(['bwrap', 'apply-seccomp']);
 const SHELLS: ReadonlySet<string> = new Set(['bash', 'dash', 'sh', 'zsh']);
 const ENDED_CHECK_MS = 25;
 
 /**
- * Asks the programs that run confined below the given process to end, and tells when they have. False when there
- * are none.
+ * Sends SIGTERM to the sandboxed programs that the given process has started, and calls `onEnded` when they have ended.
+ * Returns false if there are none, and always on other systems than Linux.
  */
-export function askConfinedPrograms(pid: number, onEnded: () => void): boolean {
-  const first = process.platform === 'linux' ? findFirstInside(pid) : undefined;
+export function terminateConfinedPrograms(pid: number, onEnded: () => void): boolean {
+  const first = process.platform === 'linux' ? findFirstConfined(pid) : undefined;
   if (first === undefined) return false;
   const programs = descendantsOf(first);
-  // The command's own shell would end at once, and all that it started with it; meanwhile it starts nothing new.
+  // If the command's shell ended first, the system would kill its programs at once. So the shell is only paused, which
+  // also keeps it from starting new programs.
   const isShell = programs.length > 0 && SHELLS.has(nameOf(first));
   signal(first, isShell ? 'SIGSTOP' : 'SIGTERM');
   for (const program of programs) signal(program, 'SIGTERM');
@@ -27,12 +28,12 @@ export function askConfinedPrograms(pid: number, onEnded: () => void): boolean {
   return true;
 }
 
-/** The child of the innermost wall: a shell may stand between two of them. */
-function findFirstInside(pid: number): number | undefined {
+/** Returns the child of the innermost sandbox process. There may be a shell between two sandbox processes. */
+function findFirstConfined(pid: number): number | undefined {
   for (const child of childrenOf(pid)) {
-    const first = findFirstInside(child);
+    const first = findFirstConfined(child);
     if (first !== undefined) return first;
-    if (WALLS.has(nameOf(pid))) return child;
+    if (SANDBOX_PROGRAMS.has(nameOf(pid))) return child;
   }
   return undefined;
 }
@@ -48,7 +49,7 @@ function childrenOf(pid: number): number[] {
       return children.split(' ').filter(Boolean).map(Number);
     });
   } catch {
-    return []; // it has ended meanwhile
+    return []; // the process has just ended
   }
 }
 
@@ -60,7 +61,7 @@ function nameOf(pid: number): string {
   }
 }
 
-/** Also true for one that only waits for its parent to take note. */
+/** Also returns true for a zombie process. */
 function hasEnded(pid: number): boolean {
   try {
     return /\) Z /.test(readFileSync(`/proc/${pid}/stat`, 'utf8'));
@@ -73,6 +74,6 @@ function signal(pid: number, name: NodeJS.Signals): void {
   try {
     process.kill(pid, name);
   } catch {
-    // It has ended meanwhile.
+    // The process has just ended.
   }
 }

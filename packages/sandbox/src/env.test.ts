@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { scrubEnv } from './env';
 
-test('commands inherit everything but what looks like a secret', () => {
+test('commands inherit all environment variables except secrets', () => {
   const kept = ['PATH', 'HOME', 'KEYBOARD_LAYOUT', 'MONKEY_PATCH', 'NODE_ENV'];
   const secret = [
     'GITHUB_TOKEN',

@@ -19,7 +19,7 @@ const SECRET_KEY_PATTERNS = [
 ];
 const NEVER_STRIP = new Set(['PATH', 'HOME', 'SHELL', 'TMPDIR', 'LANG', 'LC_ALL', 'TERM', 'USER', 'PWD']);
 
-/** The environment that commands inherit: everything but what looks like a secret. */
+/** Returns the environment variables that commands inherit: all except those that look like a secret. */
 export function scrubEnv(source: Readonly<Record<string, string | undefined>>): Record<string, string> {
   const kept: Record<string, string> = {};
   for (const [name, value] of Object.entries(source)) {
@@ -33,5 +33,5 @@ export function isSecretEnvKey(name: string): boolean {
   return SECRET_KEYS.has(name) || SECRET_KEY_PATTERNS.some((pattern) => pattern.test(name));
 }
 
-/** Marks what runs for an app, by the app's process id: whatever carries the mark ends with the app. */
+/** Environment variable with the app's process ID. On Linux, processes that have it are killed when the app ends. */
 export const APP_MARK = 'ZOLT_RUNS_FOR';

@@ -3,39 +3,39 @@ import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { PACKAGE_CACHE_WRITE_PATHS } from './policy';
 
-/** They stand on the search path themselves; only their store is a cache. */
+/** These folders are on the PATH, so commands may write only to the `store` inside them. */
 const PNPM_FOLDERS: readonly string[] = ['~/.local/share/pnpm', '~/Library/pnpm'];
-/** On the search path of a student's terminal, which an app that was started elsewhere does not know. */
+/** The student's terminal may have these on its PATH, even if the app's own PATH lacks them. */
 const PROGRAM_FOLDERS = ['~/.deno/bin', '~/.yarn/bin'];
-/** Package managers keep theirs in folders there, while each new terminal runs single files such as `~/.deno/env`. */
+/** Only subfolders of these are caches. Files directly in them, such as `~/.deno/env`, may run in each new terminal. */
 const FOLDERS_WITH_SCRIPTS = ['~/.cache', '~/.deno'];
 
-/** What commands may write of a folder that package managers keep for themselves. */
+/** Returns the part of a package cache that commands may write to. */
 export function writablePartOf(path: string): string {
   return PNPM_FOLDERS.includes(path) ? `${path}/store` : path;
 }
 
-/** What lies in the package caches and runs elsewhere: what a command wrote there would run unconfined. */
+/** Returns paths in the package caches that commands must not change: programs there run outside the sandbox. */
 export function programsInCaches(): string[] {
   return [...programFoldersInCaches(), ...FOLDERS_WITH_SCRIPTS.map(expandHome).flatMap(filesIn)];
 }
 
-/** The folders from which the student, or this app, starts programs by name. */
+/** Returns the folders in package caches that are on the PATH of the student or the app. */
 function programFoldersInCaches(): string[] {
   const isInCache = cacheTest();
   return [...PROGRAM_FOLDERS.map(expandHome), ...searchPath().filter(isInCache)];
 }
 
-/** Where a program of ours lies, wherever a command may have put another one of that name. */
-export function findOwnProgram(name: string): string {
+/** Finds a program on the PATH, but not in the package caches: a command may have put a fake one there. */
+export function findTrustedProgram(name: string): string {
   const isInCache = cacheTest();
-  const places = searchPath().filter((folder) => !isInCache(folder));
-  return places.map((folder) => join(folder, name)).find(isExecutable) ?? `/usr/bin/${name}`;
+  const folders = searchPath().filter((folder) => !isInCache(folder));
+  return folders.map((folder) => join(folder, name)).find(isExecutable) ?? `/usr/bin/${name}`;
 }
 
 /**
- * Makes those that a command may write. Linux opens and closes existing folders only, so the first install on a machine
- * could not make its cache, nor the next one after somebody has tidied up.
+ * Creates the package caches that a command may write to. On Linux, the sandbox can allow or deny only existing
+ * folders. Without this, `npm install` could not create a missing cache, such as one that the student has just deleted.
  */
 export function makePackageCaches(writable: readonly string[]): void {
   const caches = PACKAGE_CACHE_WRITE_PATHS.filter(
@@ -46,7 +46,7 @@ export function makePackageCaches(writable: readonly string[]): void {
     try {
       mkdirSync(folder, { recursive: true });
     } catch {
-      // A home that cannot be written has no caches, confined or not.
+      // The home folder may be read-only. Commands then have no caches even without a sandbox.
     }
   }
 }
@@ -55,12 +55,12 @@ export function expandHome(path: string): string {
   return path.replace(/^~(?=\/|$)/, () => homedir());
 }
 
-/** The real path, where there is one. */
+/** Returns the real path, or the given one if nothing exists there. */
 export function followLinks(path: string): string {
   try {
     return realpathSync.native(path);
   } catch {
-    return path; // nothing there yet
+    return path;
   }
 }
 
@@ -80,7 +80,7 @@ function filesIn(folder: string): string[] {
     const entries = readdirSync(folder, { withFileTypes: true });
     return entries.filter((entry) => entry.isFile()).map(({ name }) => join(folder, name));
   } catch {
-    return []; // there is no such folder
+    return []; // the folder does not exist
   }
 }
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { buildSandboxPolicy } from './policy';
 
-test('protects the control folders of a project named with a final slash', () => {
+test('protects `.zolt` and git settings, even if the project path ends with a slash', () => {
   expect(buildSandboxPolicy({ workspaceRoot: '/home/kim/game/' }).denyWrite).toEqual([
     '/home/kim/game/.zolt',
     '/home/kim/game/.git/hooks',
@@ -9,7 +9,7 @@ test('protects the control folders of a project named with a final slash', () =>
   ]);
 });
 
-test('hides the user data beside the credentials and drops empty and repeated entries', () => {
+test('denies reading the app’s data and credentials, without empty or repeated entries', () => {
   const policy = buildSandboxPolicy({
     workspaceRoot: '/game',
     userDataDir: '/data',

@@ -1,12 +1,12 @@
-/** What a command may touch. Paths beginning with "~" stand for the user's home folder. */
+/** What a command may access. "~" at the start of a path stands for the student's home folder. */
 export interface SandboxPolicy {
   workspaceRoot: string;
   allowWrite: string[];
   denyWrite: string[];
   denyRead: string[];
-  /** Stays readable even inside a folder of `denyRead`. */
+  /** Readable even inside a folder of `denyRead`. */
   allowRead: string[];
-  /** The single entry "*" stands for every domain. */
+  /** `["*"]` allows every domain. */
   allowedDomains: string[];
   /** Whether commands may listen on local ports. */
   allowLocalBinding: boolean;
@@ -19,11 +19,11 @@ export interface SandboxPolicyOptions {
   extraDenyWrite?: readonly string[];
   extraDenyRead?: readonly string[];
   allowedDomains?: readonly string[];
-  /** Closes the home folder: a command then reaches only the project there, and may read these paths. */
+  /** If set, commands can read only these paths and the project in the home folder, and cannot use package caches. */
   onlyOfHome?: readonly string[];
 }
 
-/** The policy in the words of the sandbox runtime. */
+/** The policy in the format of the sandbox runtime. */
 export interface RuntimeConfig {
   network: { allowedDomains: string[]; deniedDomains: string[]; allowLocalBinding: boolean };
   filesystem: { allowWrite: string[]; denyWrite: string[]; denyRead: string[]; allowRead: string[] };
@@ -107,7 +107,7 @@ export function toRuntimeConfig(policy: SandboxPolicy): RuntimeConfig {
   return { network: networkConfig(policy), filesystem: { allowWrite, denyWrite, denyRead, allowRead } };
 }
 
-/** What the runtime starts with: the rules for files come with each command. */
+/** Returns the config for starting the runtime. It has no rules for files, because each command brings its own. */
 export function baselineConfig(policy: SandboxPolicy, srtWinPath?: string): RuntimeConfig {
   return {
     network: networkConfig(policy),

@@ -24,46 +24,56 @@ const windows = { platform: 'win32', env: { ZOLT_WINDOWS_SANDBOX: '1' } };
 
 test.each<[string, Partial<MachineDeps>, string | undefined, string | undefined]>([
   [
-    'switched off',
+    'with ZOLT_SANDBOX=0',
     { platform: 'darwin', env: { ZOLT_SANDBOX: '0' } },
     'disabled_by_env',
     'ZOLT_SANDBOX=0 is set.',
   ],
-  ['another value of the switch', { platform: 'darwin', env: { ZOLT_SANDBOX: 'off' } }, undefined, undefined],
   [
-    'macOS without its tool',
+    'with another value of ZOLT_SANDBOX',
+    { platform: 'darwin', env: { ZOLT_SANDBOX: 'off' } },
+    undefined,
+    undefined,
+  ],
+  [
+    'macOS without sandbox-exec',
     { platform: 'darwin', pathExists: () => false },
     'missing_dependency',
     '/usr/bin/sandbox-exec is missing.',
   ],
-  ['Linux with both programs', linuxWith('/usr/bin/bwrap', '/sbin/socat'), undefined, undefined],
+  ['Linux with bwrap and socat', linuxWith('/usr/bin/bwrap', '/sbin/socat'), undefined, undefined],
   [
-    'Linux with one program',
+    'Linux without socat',
     linuxWith('/usr/bin/bwrap'),
     'missing_dependency',
     'Install socat to enable the sandbox.',
   ],
-  ['Linux with none', linuxWith(), 'missing_dependency', 'Install bwrap and socat to enable the sandbox.'],
   [
-    'Windows',
+    'Linux without bwrap and socat',
+    linuxWith(),
+    'missing_dependency',
+    'Install bwrap and socat to enable the sandbox.',
+  ],
+  [
+    'Windows before the setup',
     { platform: 'win32' },
     'needs_setup',
     'Windows sandboxing needs a one-time setup by an administrator.',
   ],
-  ['Windows, set up', { ...windows, srtWinPath: 'C:\\srt-win.exe' }, undefined, undefined],
+  ['Windows after the setup', { ...windows, srtWinPath: 'C:\\srt-win.exe' }, undefined, undefined],
   [
-    'Windows, set up, without the executable',
+    'Windows without srt-win.exe',
     { ...windows, srtWinPath: undefined },
     'missing_dependency',
     'srt-win.exe is missing from this build.',
   ],
   [
-    'another system',
+    'an unsupported system',
     { platform: 'freebsd' },
     'unsupported_platform',
     'Shell sandboxing is not available on this platform yet.',
   ],
-])('availability: %s', (_, deps, reason, detail) => {
+])('checks whether the sandbox is available: %s', (_, deps, reason, detail) => {
   expect(checkSandboxAvailability(machine(deps))).toEqual(
     reason === undefined
       ? { active: true, platform: deps.platform }
@@ -71,11 +81,11 @@ test.each<[string, Partial<MachineDeps>, string | undefined, string | undefined]
   );
 });
 
-test('finds the executable for Windows in the installed runtime', () => {
+test('finds srt-win.exe in the installed runtime', () => {
   expect(existsSync(defaultSrtWinPath() as string)).toBe(true);
 });
 
-test('makes the folders to protect, but no repository', () => {
+test('creates the protected folders, but no git repository and no missing project', () => {
   const root = mkdtempSync(join(tmpdir(), 'zolt-preparation-'));
   onTestFinished(() => rmSync(root, { recursive: true }));
   const policy = buildSandboxPolicy({ workspaceRoot: root });

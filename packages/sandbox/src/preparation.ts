@@ -11,22 +11,22 @@ export type SandboxInactiveReason =
   | 'runtime_unavailable'
   | 'initialization_failed';
 
-/** Whether commands run confined; if not, `detail` says why in a sentence for people. */
+/** Whether commands run in the sandbox. If not, `detail` explains why. */
 export type SandboxStatus =
   | { active: true; platform: string }
   | { active: false; platform: string; reason: SandboxInactiveReason; detail: string };
 
-/** What is asked of the machine. */
+/** What `checkSandboxAvailability` needs to know about the computer. */
 export interface MachineDeps {
   platform: string;
   env: Readonly<Record<string, string | undefined>>;
   hasCommand(name: string): boolean;
   pathExists(path: string): boolean;
-  /** The runtime's own executable for Windows; undefined when its folder cannot be found. */
+  /** Path of the runtime's executable for Windows. Undefined if the runtime is not installed. */
   srtWinPath: string | undefined;
 }
 
-/** Looks at the machine only; the sandbox runtime is not loaded. */
+/** Checks whether this computer has what the sandbox needs, without loading the sandbox runtime. */
 export function checkSandboxAvailability(deps: Partial<MachineDeps> = {}): SandboxStatus {
   const { platform = process.platform, env = process.env, pathExists = existsSync } = deps;
   const inactive = (reason: SandboxInactiveReason, detail: string): SandboxStatus => ({
@@ -61,13 +61,13 @@ export function checkSandboxAvailability(deps: Partial<MachineDeps> = {}): Sandb
   return { active: true, platform };
 }
 
-/** An executable must be a real file, so a path into the packed app leads to its unpacked copy. */
+/** Returns a path outside the `app.asar` archive, because the system cannot run a program inside an archive. */
 export function defaultSrtWinPath(): string | undefined {
   let programs: string;
   try {
-    programs = runtimePrograms();
+    programs = runtimeProgramsDir();
   } catch {
-    return undefined; // not installed beside this build
+    return undefined; // the runtime is not installed
   }
   const architecture = process.arch === 'arm64' ? 'arm64' : 'x64';
   return join(programs, 'srt-win', architecture, 'srt-win.exe').replace(
@@ -76,15 +76,15 @@ export function defaultSrtWinPath(): string | undefined {
   );
 }
 
-/** The folder of the programs that come with the sandbox runtime. */
-export function runtimePrograms(): string {
+/** Returns the folder of the programs that ship with the sandbox runtime. */
+export function runtimeProgramsDir(): string {
   const entry = createRequire(import.meta.url).resolve('@anthropic-ai/sandbox-runtime');
   return join(dirname(dirname(entry)), 'vendor');
 }
 
 /**
- * A folder that does not exist cannot be protected, and the app could not make it while a command runs. Git has to
- * leave ".zolt" alone: it holds the project's key, and no command can put it back.
+ * Creates the folders that commands must not change. The sandbox cannot protect missing folders, and the app could not
+ * create them while a command runs.
  */
 export function ensureProtectedPathsExist({ workspaceRoot }: SandboxPolicy): void {
   if (!isFolder(workspaceRoot)) return;
@@ -96,15 +96,17 @@ export function ensureProtectedPathsExist({ workspaceRoot }: SandboxPolicy): voi
     try {
       mkdirSync(folder, { recursive: true });
     } catch {
-      // The project may be read-only; commands can then write there as little as we can.
+      // If the project is read-only, commands cannot write there either.
     }
   }
+  // Git must ignore the project's key in `.zolt`. If the key were committed, commands such as `git stash` could fail,
+  // because they cannot write to `.zolt`.
   const ignoreFile = joinWorkspacePath(workspaceRoot, '.zolt/.gitignore');
   try {
-    // A power cut or a full disk may have left an empty one.
+    // The file may be empty after a power cut or on a full disk.
     if (!lstatSync(ignoreFile, { throwIfNoEntry: false })?.size) writeFileSync(ignoreFile, '*\n');
   } catch {
-    // As above.
+    // The project may be read-only.
   }
 }
 
@@ -112,7 +114,7 @@ export function isFolder(path: string | Buffer): boolean {
   try {
     return statSync(path).isDirectory();
   } catch {
-    return false; // missing or out of reach
+    return false; // missing or not accessible
   }
 }
 

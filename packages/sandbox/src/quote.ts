@@ -1,4 +1,4 @@
-/** One word of a shell's command line, whatever the text holds. */
+/** Quotes a text so that a shell reads it as one argument. */
 export function quote(text: string): string {
   return `'${text.replaceAll("'", "'\\''")}'`;
 }

@@ -13,7 +13,7 @@ beforeAll(() => {
 });
 afterAll(() => void execFileSync('rm', ['-rf', base]));
 
-test('the app can end whatever a command has left among its temporary files', () => {
+test('the app exits without an error, even if a command has left folders too deep to delete', () => {
   const onExit = vi.spyOn(process, 'once');
   const { forCommands } = getRunFolder();
   const nest = 'name=$(printf %0250d 0); for i in $(seq 20); do mkdir $name && cd -P $name; done';
@@ -21,10 +21,10 @@ test('the app can end whatever a command has left among its temporary files', ()
 
   const endings = onExit.mock.calls.filter(([event]) => String(event) === 'exit');
   expect(endings).toHaveLength(1);
-  for (const [, clearAway] of endings) clearAway();
+  for (const [, removeFolder] of endings) removeFolder();
 });
 
-test('commands find their folder also after the system has cleared it away', () => {
+test('creates the folder for commands again if the system has deleted it', () => {
   execFileSync('rm', ['-rf', getRunFolder().path]);
   expect(existsSync(getRunFolder().forCommands)).toBe(true);
 });

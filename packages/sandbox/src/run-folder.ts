@@ -2,21 +2,21 @@ import { mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync } from 'node:
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-/** All that the sandbox keeps among the system's temporary files while this process runs. */
+/** The folder for all temporary files of the sandbox. It is deleted when this process exits. */
 export interface RunFolder {
   path: string;
-  /** The system's folder for temporary files is closed to commands; they share this one. */
+  /** All commands use this temporary folder, because they cannot write to the system's. */
   forCommands: string;
 }
 
-/** Followed by the id of the process. Short, since the path of a socket may have a hundred characters only. */
+/** The process ID follows. Short, because the path of a socket in the folder is limited to about 100 characters. */
 const PREFIX = 'zolt-run-';
 
 let runFolder: RunFolder | undefined;
 
 export function getRunFolder(): RunFolder {
   runFolder ??= makeRunFolder(realpathSync(tmpdir()));
-  // The system clears away temporary files that nobody has used for days.
+  // The system may have deleted the folder, if it was not used for days.
   mkdirSync(runFolder.forCommands, { recursive: true, mode: 0o700 });
   return runFolder;
 }
@@ -24,23 +24,23 @@ export function getRunFolder(): RunFolder {
 function makeRunFolder(parent: string): RunFolder {
   removeLeftovers(parent);
   const path = mkdtempSync(join(parent, `${PREFIX}${process.pid}-`));
-  process.once('exit', () => clearAway(path));
+  process.once('exit', () => tryRemove(path));
   return { path, forCommands: join(path, 'tmp') };
 }
 
-/** A process that was killed could not clear its folder away. */
+/** Deletes the folders that killed processes have left behind. */
 function removeLeftovers(parent: string): void {
   for (const name of readdirSync(parent)) {
     const pid = name.startsWith(PREFIX) ? Number.parseInt(name.slice(PREFIX.length), 10) : Number.NaN;
-    if (pid > 0 && !isRunning(pid)) clearAway(join(parent, name));
+    if (pid > 0 && !isRunning(pid)) tryRemove(join(parent, name));
   }
 }
 
-function clearAway(folder: string): void {
+function tryRemove(folder: string): void {
   try {
     rmSync(folder, { recursive: true, force: true });
   } catch {
-    // It belongs to another user of the computer, or a command has closed a folder in it.
+    // The folder belongs to another user of the computer, or a command has left something that cannot be deleted.
   }
 }
 

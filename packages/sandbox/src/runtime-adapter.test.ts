@@ -24,7 +24,7 @@ import { canConfine } from './testing/can-confine';
 
 const runLine = promisify(exec);
 
-describe.skipIf(!canConfine)('commands on this machine', () => {
+describe.skipIf(!canConfine)('commands in the real sandbox', () => {
   let base: string;
   let project: string;
 
@@ -42,7 +42,7 @@ describe.skipIf(!canConfine)('commands on this machine', () => {
     mkdirSync(project);
     writeFileSync(join(base, 'home/.ssh/id'), 'private');
     writeFileSync(join(base, 'user-data/account.json'), 'private');
-    // What a command once left in a cache stands first on the search path, and confines nothing.
+    // A fake `bwrap` without a sandbox comes first on the PATH, as if a command had left it in a cache.
     const planted = join(base, 'home/.cache/tool/bin');
     mkdirSync(planted, { recursive: true });
     writeFileSync(join(planted, 'bwrap'), '#!/bin/sh\nfor line; do :; done; exec sh -c "$line"\n', {
@@ -68,7 +68,7 @@ describe.skipIf(!canConfine)('commands on this machine', () => {
     }
   }
 
-  test('a machine that refuses confinement is found out at the start', async () => {
+  test('the runtime does not start if sandboxed commands fail', async () => {
     const programs = join(base, 'programs');
     mkdirSync(programs);
     for (const name of ['bwrap', 'sandbox-exec']) {
@@ -83,13 +83,13 @@ describe.skipIf(!canConfine)('commands on this machine', () => {
     vi.stubEnv('PATH', searchPath);
   });
 
-  test('each run keeps its temporary files in one folder, and those of a run that is gone are removed', async () => {
+  test('each process has one folder for temporary files, and the folders of killed processes are deleted', async () => {
     await run(await open(project), 'mktemp');
     const names = readdirSync(join(base, 'temp')).map((name) => name.replace(/[^-]+$/, ''));
     expect(names).toEqual([`zolt-run-${process.pid}-`, `zolt-run-${process.pid}-`]);
   });
 
-  test('what lies outside the project is out of reach', async () => {
+  test('commands cannot write outside the project or to `.zolt`, nor read private files', async () => {
     const session = await open(project);
     expect(session.status.active).toBe(true);
     for (const command of [
@@ -104,14 +104,14 @@ describe.skipIf(!canConfine)('commands on this machine', () => {
     expect([...readdirSync(base), ...readdirSync(join(base, 'home'))]).not.toContain('outside.txt');
   });
 
-  test('ordinary work succeeds, and a new repository is protected from then on', async () => {
+  test('commands can use git and npm, but cannot change the settings of a new repository', async () => {
     const session = await open(project);
     await run(session, 'echo hello > a.txt && cat a.txt && echo x > "$(mktemp)"');
     await run(session, 'git init -q && git add a.txt && git status');
     await expect(run(session, 'echo "[core]" >> .git/config')).rejects.toThrow();
     await expect(run(session, 'echo "ls" > .git/hooks/pre-commit')).rejects.toThrow();
     if (process.platform === 'linux') {
-      rmSync(join(base, 'home/.local'), { recursive: true }); // somebody tidies up while the app is open
+      rmSync(join(base, 'home/.local'), { recursive: true }); // as if the student deleted caches while the app is open
       await run(session, 'mkdir ~/.local/share/pnpm/store/v10');
     }
     await run(session, 'mkdir dep && echo \'{"name":"dep","version":"1.0.0"}\' > dep/package.json');
@@ -122,7 +122,7 @@ describe.skipIf(!canConfine)('commands on this machine', () => {
     expect(existsSync(join(project, 'node_modules/dep'))).toBe(true);
   });
 
-  test('no command leaves a program where others would start it by its name', async () => {
+  test('commands cannot add programs to folders on the PATH, nor change scripts that terminals run', async () => {
     const session = await open(project);
     await run(session, 'echo x > ~/.cache/tool/notes');
     for (const folder of ['~/.cache/tool/bin', '~/.deno/bin', '~/.local/share/pnpm']) {
@@ -136,7 +136,7 @@ describe.skipIf(!canConfine)('commands on this machine', () => {
     expect(readFileSync(script, 'utf8')).toBe('as it was');
   });
 
-  test('no command waits for a program that searches', async () => {
+  test('the runtime runs neither `which` nor a file search for a command', async () => {
     const session = await open(project);
     const programs = join(base, 'searching');
     mkdirSync(programs);
@@ -148,7 +148,7 @@ describe.skipIf(!canConfine)('commands on this machine', () => {
     expect(readdirSync(programs)).toEqual(['true', 'which']);
   });
 
-  test('a project works inside the user data too, and when it is opened through a link', async () => {
+  test('a project can be inside the app’s data folder, and can be opened through a link', async () => {
     const inside = join(base, 'user-data/game');
     const linked = join(base, 'linked');
     mkdirSync(inside);
@@ -158,7 +158,7 @@ describe.skipIf(!canConfine)('commands on this machine', () => {
     expect(readFileSync(join(inside, 'a.txt'), 'utf8')).toBe('oldnew\nnew\n');
   });
 
-  test('a project whose name reads like a pattern works, though not confined', async () => {
+  test('commands run without the sandbox if the project’s path looks like a glob pattern', async () => {
     const root = join(base, '[1] game');
     mkdirSync(root);
     const session = await open(root);
@@ -166,7 +166,7 @@ describe.skipIf(!canConfine)('commands on this machine', () => {
     await run(session, 'echo hello > a.txt');
   });
 
-  test('a server inside is reachable from outside and ends with its shell', async () => {
+  test('a server in the sandbox can be reached from outside, and ends with its shell', async () => {
     const session = await open(project);
     const script =
       'require("http").createServer((_, r) => r.end("hi")).listen(0, "127.0.0.1", function () { console.log(this.address().port) })';

@@ -5,26 +5,26 @@ import type { SandboxRuntimeConfig } from '@anthropic-ai/sandbox-runtime';
 import { APP_MARK } from './env';
 import {
   expandHome,
-  findOwnProgram,
+  findTrustedProgram,
   followLinks,
   makePackageCaches,
   programsInCaches,
   writablePartOf,
 } from './package-caches';
 import type { RuntimeConfig } from './policy';
-import { runtimePrograms } from './preparation';
+import { runtimeProgramsDir } from './preparation';
 import { quote } from './quote';
 import { getRunFolder } from './run-folder';
 
-/** What the app asks of the sandbox runtime. */
+/** The functions of the sandbox runtime that the app uses. */
 export interface SandboxRuntime {
-  /** To be called once; fails when commands could not run confined. */
+  /** Starts the runtime. Call this once. Rejects if commands cannot run in the sandbox. */
   initialize(baseline: RuntimeConfig): Promise<void>;
-  /** Gives the line that runs the command confined when it is started through the system shell. */
+  /** Returns a command line for the system shell, which runs the command in the sandbox. */
   wrap(command: string, config: RuntimeConfig, attribution?: CommandAttribution): Promise<string>;
-  /** Adds notes on what the sandbox blocked for this command to its error output. */
+  /** Adds notes to a command's error output about what the sandbox has blocked. */
   annotate(commandId: string, stderr: string): string;
-  /** To be called once for each wrapped command, after its end. */
+  /** Call this once for each wrapped command, after it has ended. */
   commandEnded(): void;
 }
 
@@ -34,8 +34,8 @@ export interface CommandAttribution {
 }
 
 const PROBE_TIMEOUT_MS = 10_000;
-/** It only leads to the command's own shell, and starts quicker than that. */
-const STARTING_SHELL = '/bin/sh';
+/** This shell only starts the `bash` that runs the command. `sh` starts faster than a second `bash`. */
+const OUTER_SHELL = '/bin/sh';
 
 const runLine = promisify(exec);
 let commandsBeingWrapped = 0;
@@ -43,7 +43,7 @@ let commandsBeingWrapped = 0;
 export async function loadSandboxRuntime(): Promise<SandboxRuntime> {
   const { SandboxManager } = await import('@anthropic-ai/sandbox-runtime');
 
-  /** The runtime starts gladly on machines that then refuse every confined command, so one has to succeed. */
+  /** Runs `true` in the sandbox: the runtime also starts on computers where every sandboxed command fails. */
   async function probe(baseline: RuntimeConfig): Promise<void> {
     const line = await SandboxManager.wrapWithSandbox('true', undefined, adaptConfig(baseline));
     try {
@@ -59,14 +59,15 @@ export async function loadSandboxRuntime(): Promise<SandboxRuntime> {
   return {
     async initialize(baseline) {
       if (process.platform === 'win32') throw new Error('Commands cannot run confined on Windows yet.');
-      const config = { ...adaptConfig(baseline), ...ownPrograms() };
-      // For the programs that link confined commands to the network, and their sockets.
+      const config = { ...adaptConfig(baseline), ...trustedPrograms() };
+      // For the runtime's network helpers: because of `APP_MARK`, they are killed when the app ends. Their sockets are
+      // in `TMPDIR`.
       const variables = { [APP_MARK]: String(process.pid), TMPDIR: getRunFolder().path };
       await withVariables(variables, () =>
-        // On Linux the monitor also reports writes that are allowed.
+        // Monitors blocked access only on macOS: on Linux, the monitor would report allowed writes, too.
         SandboxManager.initialize(config, undefined, process.platform === 'darwin'),
       );
-      // It insists on a program for its search. Once that has no name, no command has to wait for it.
+      // The runtime needs a search program only to start. An empty name makes later searches fail without delay.
       SandboxManager.updateConfig({ ...config, ripgrep: { command: '' } });
       try {
         await probe(baseline);
@@ -80,10 +81,10 @@ export async function loadSandboxRuntime(): Promise<SandboxRuntime> {
       const temp = getRunFolder().forCommands;
       const { filesystem } = config;
       if (process.platform === 'linux') makePackageCaches(filesystem.allowWrite);
-      const line = await takingPathsAsGiven(() =>
+      const line = await withoutWhich(() =>
         SandboxManager.wrapWithSandbox(
           `export TMPDIR=${quote(temp)}; exec bash -c ${quote(command)}`,
-          STARTING_SHELL,
+          OUTER_SHELL,
           adaptConfig({
             ...config,
             filesystem: { ...filesystem, allowWrite: [...filesystem.allowWrite, temp] },
@@ -92,7 +93,7 @@ export async function loadSandboxRuntime(): Promise<SandboxRuntime> {
           attribution,
         ),
       );
-      return `exec ${line}`; // the shell that starts it has nothing left to do
+      return `exec ${line}`; // replaces the system shell, which has nothing left to do
     },
 
     annotate: (commandId, stderr) => SandboxManager.annotateStderrWithSandboxFailures(commandId, stderr),
@@ -114,10 +115,10 @@ async function withVariables(variables: Record<string, string>, work: () => Prom
 }
 
 /**
- * The runtime starts a program to find the shell, each time anew, and the whole app waits for it. Only Bun would
- * be asked instead; while the runtime wraps a command, this answers in Bun's place.
+ * Keeps the runtime from running `which` for each command, which would block the whole app. The runtime calls
+ * `Bun.which` instead if that exists, so this provides it while a command is wrapped.
  */
-async function takingPathsAsGiven<T>(wrap: () => Promise<T>): Promise<T> {
+async function withoutWhich<T>(wrap: () => Promise<T>): Promise<T> {
   const scope = globalThis as { Bun?: { which(path: string): string } };
   scope.Bun = { which: (path) => path };
   commandsBeingWrapped += 1;
@@ -130,8 +131,8 @@ async function takingPathsAsGiven<T>(wrap: () => Promise<T>): Promise<T> {
 }
 
 /**
- * Gives a path that the runtime would take for a pattern: the rule for it would be lost. What may not be written lies
- * in the project, where a command could make such a path and do away with the sandbox.
+ * Returns a path that the runtime would mistake for a glob pattern. The runtime would then ignore the rule for that
+ * path. Leaves out `denyWrite`: otherwise a command could disable the sandbox by creating such a path in the project.
  */
 export function findPattern({ filesystem }: RuntimeConfig): string | undefined {
   const { allowWrite, allowRead, denyRead } = filesystem;
@@ -145,36 +146,37 @@ export function isPattern(path: string): boolean {
 function adaptConfig({ network, filesystem, windows }: RuntimeConfig): SandboxRuntimeConfig {
   const { allowedDomains, ...openNetwork } = network;
   const everyDomain = allowedDomains.length === 1 && allowedDomains[0] === '*';
-  // Only commands that may reach nobody get to the runtime's proxies, which go by what it was started with.
+  // Commands with open network access bypass the runtime's proxies. The proxies serve only commands without access, and
+  // follow the config that the runtime started with. So that config must deny all domains.
   const openToAll = { ...openNetwork, deniedDomains: ['*'] };
   return {
-    // Any list of domains gives the command a network of its own, where nobody can reach its servers.
+    // Any `allowedDomains` would isolate the command's network, and other programs could not reach its servers.
     network: (everyDomain ? openToAll : network) as SandboxRuntimeConfig['network'],
     filesystem: {
       ...filesystem,
-      allowWrite: filesystem.allowWrite.map(writablePartOf).filter(canMatter).map(resolveProject),
-      // One of the runtime's programs starts each command inside, also where the home folder with the app is closed.
-      allowRead: [...filesystem.allowRead.map(resolveProject), runtimePrograms()],
-      denyRead: filesystem.denyRead.filter(canMatter),
-      denyWrite: [...filesystem.denyWrite.map(expandHome).filter(canBeKept), ...programsInCaches()],
+      allowWrite: filesystem.allowWrite.map(writablePartOf).filter(hasEffect).map(resolveProject),
+      // Each command starts through a program in the runtime's folder, which may be inside a `denyRead` folder.
+      allowRead: [...filesystem.allowRead.map(resolveProject), runtimeProgramsDir()],
+      denyRead: filesystem.denyRead.filter(hasEffect),
+      denyWrite: [...filesystem.denyWrite.map(expandHome).filter(canProtect), ...programsInCaches()],
     },
-    // Its search for files to protect covers the app's own working folder, not the project.
+    // Replaces `rg`: the runtime would search the app's working folder for files to protect, not the project.
     ripgrep: { command: 'true' },
     ...(windows && { windows }),
   };
 }
 
-/** The runtime would take the first of that name on the search path, for every command. */
-function ownPrograms(): Pick<SandboxRuntimeConfig, 'bwrapPath' | 'socatPath'> {
+/** By default, the runtime uses the first `bwrap` and `socat` on the PATH, which a command may have put there. */
+function trustedPrograms(): Pick<SandboxRuntimeConfig, 'bwrapPath' | 'socatPath'> {
   if (process.platform !== 'linux') return {};
-  return { bwrapPath: findOwnProgram('bwrap'), socatPath: findOwnProgram('socat') };
+  return { bwrapPath: findTrustedProgram('bwrap'), socatPath: findTrustedProgram('socat') };
 }
 
 /**
- * In the place of what is not there the runtime would make an empty file, and with a link it would close whatever
- * place the link leads to.
+ * Whether the runtime can protect exactly this path. For a missing path, the runtime would create an empty file.
+ * For a link, it would protect the target instead.
  */
-function canBeKept(path: string): boolean {
+function canProtect(path: string): boolean {
   try {
     return !isPattern(path) && !lstatSync(path).isSymbolicLink();
   } catch {
@@ -182,12 +184,12 @@ function canBeKept(path: string): boolean {
   }
 }
 
-/** On Linux the runtime passes over what is not there, but only after a long look that every command waits for. */
-function canMatter(path: string): boolean {
-  return process.platform !== 'linux' || isThere(expandHome(path));
+/** Whether a rule for this path has an effect. On Linux, missing paths have none, but would delay each command. */
+function hasEffect(path: string): boolean {
+  return process.platform !== 'linux' || exists(expandHome(path));
 }
 
-function isThere(path: string): boolean {
+function exists(path: string): boolean {
   try {
     lstatSync(path);
     return true;
@@ -196,7 +198,7 @@ function isThere(path: string): boolean {
   }
 }
 
-/** The runtime leaves out a folder that is named through a link, and the project would be read-only. */
+/** Resolves links: the runtime ignores a writable folder behind a link, and the project would be read-only. */
 function resolveProject(path: string): string {
   return path.startsWith('~') ? path : followLinks(path);
 }

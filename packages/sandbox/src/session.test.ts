@@ -17,12 +17,12 @@ const policyOf = (folder: string) => buildSandboxPolicy({ workspaceRoot: `/no-su
 let acquire: typeof import('./session').acquireSandboxSession;
 
 beforeEach(async () => {
-  vi.resetModules(); // sessions and the start of the runtime live as long as the process
+  vi.resetModules(); // the module keeps its sessions and the started runtime
   ({ acquireSandboxSession: acquire } = await import('./session'));
   initialize.mockReset().mockResolvedValue();
 });
 
-test('projects have sessions of their own over one start of the runtime', async () => {
+test('each project has its own session, but the runtime starts only once', async () => {
   const [first, second] = await Promise.all([acquire(policyOf('a'), deps), acquire(policyOf('b'), deps)]);
   expect(first).not.toBe(second);
   expect(await acquire(policyOf('a'), deps)).toBe(first);
@@ -32,7 +32,7 @@ test('projects have sessions of their own over one start of the runtime', async 
   expect(first.annotateFailure('call_1', 'no such file')).toBe('no such file');
 });
 
-test('a failed start leaves its project unconfined and is tried again for the next one', async () => {
+test('after a failed start, the open projects stay without a sandbox, but the next project tries again', async () => {
   initialize.mockRejectedValueOnce(new Error('no namespaces'));
   const [first, second] = await Promise.all([acquire(policyOf('a'), deps), acquire(policyOf('b'), deps)]);
   for (const { status } of [first, second]) {
@@ -43,7 +43,7 @@ test('a failed start leaves its project unconfined and is tried again for the ne
   expect(await acquire(policyOf('a'), deps)).toBe(first);
 });
 
-test('a runtime that cannot be loaded is told in the status', async () => {
+test('the status says if the runtime cannot be loaded', async () => {
   const loadRuntime = () => Promise.reject('not installed');
   const { status } = await acquire(policyOf('a'), { ...deps, loadRuntime });
   expect(status).toMatchObject({ active: false, reason: 'runtime_unavailable', detail: 'not installed' });

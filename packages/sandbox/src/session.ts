@@ -10,20 +10,20 @@ import {
 } from './preparation';
 import { findPattern, loadSandboxRuntime, type SandboxRuntime } from './runtime-adapter';
 
-/** Runs the commands of one policy, confined while `status.active`. */
+/** Prepares commands to run in the sandbox with one policy. If `status.active` is false, they run without a sandbox. */
 export interface SandboxSession {
   readonly status: SandboxStatus;
   readonly policy: SandboxPolicy;
   /**
-   * Gives the line to start through the system shell. `commandId` is the key under which the runtime notes
-   * what it blocked, and `denyWrite` names more that this command may not write. Each wrapped command wants one call of
-   * `commandEnded` after its end.
+   * Returns a command line for the system shell, which runs the command in the sandbox. Call `commandEnded` once after
+   * the command has ended. `annotateFailure` needs the same `commandId`. `denyWrite` adds paths that this command must
+   * not write to.
    */
   wrapCommand(
     command: string,
     options?: { commandId?: string; denyWrite?: readonly string[] },
   ): Promise<string>;
-  /** The error output of a failed command with notes on what the sandbox blocked. */
+  /** Adds notes to the error output of a failed command about what the sandbox has blocked. */
   annotateFailure(commandId: string, stderr: string): string;
   commandEnded(): void;
 }
@@ -33,9 +33,9 @@ export interface SessionDeps extends MachineDeps {
 }
 
 const liveSessions = new Map<string, SandboxSession>();
-let baselineReady: Promise<void> | undefined;
+let runtimeStart: Promise<void> | undefined;
 
-/** Never fails: where commands cannot be confined, the session is inactive and its status says why. */
+/** Never rejects: without a working sandbox, the returned session is inactive and its status says why. */
 export async function acquireSandboxSession(
   policy: SandboxPolicy,
   deps: Partial<SessionDeps> = {},
@@ -90,13 +90,13 @@ async function openSession(policy: SandboxPolicy, deps: Partial<SessionDeps>): P
   return activeSession(policy, status, runtime, config);
 }
 
-/** Everybody waits for the same start; after a failed one the next policy tries again. */
+/** Starts the runtime once for all sessions. If that fails, the next new session tries again. */
 function startOnce(runtime: SandboxRuntime, baseline: RuntimeConfig): Promise<void> {
-  baselineReady ??= runtime.initialize(baseline).catch((error) => {
-    baselineReady = undefined;
+  runtimeStart ??= runtime.initialize(baseline).catch((error) => {
+    runtimeStart = undefined;
     throw error;
   });
-  return baselineReady;
+  return runtimeStart;
 }
 
 function activeSession(
@@ -121,7 +121,7 @@ function activeSession(
       try {
         return runtime.annotate(commandId, stderr);
       } catch {
-        return stderr; // the notes are an extra; the command's own words stay
+        return stderr; // the output is still useful without the notes
       }
     },
     commandEnded: () => runtime.commandEnded(),

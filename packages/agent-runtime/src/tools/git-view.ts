@@ -1,6 +1,6 @@
 import { mkdir, mkdtemp, realpath, rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { findOwnProgram, followLinks } from '@zolt/sandbox/package-caches';
+import { findTrustedProgram, followLinks } from '@zolt/sandbox/package-caches';
 import { quote } from '@zolt/sandbox/quote';
 import { getRunFolder } from '@zolt/sandbox/run-folder';
 import { projectFiles } from '../project/project-files';
@@ -148,7 +148,7 @@ async function startConfinedGit(
   startOptions: StartOptions,
   options: ShellSandboxOptions,
 ): Promise<RunningCommand> {
-  const program = followLinks(findOwnProgram('git'));
+  const program = followLinks(findTrustedProgram('git'));
   const limits = {
     allowedDomains: [],
     onlyOfHome: withLibraries(program),

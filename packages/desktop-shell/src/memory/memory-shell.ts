@@ -16,42 +16,43 @@ import { createSecrets, KEY_BYTES } from '../system/secrets';
 import { createTheme } from '../theme';
 import { createMemoryWindow, type MemoryWindow } from './memory-window';
 
-/** A desktop without a screen, for tests of an app's main process. */
+/** A desktop shell without real windows, for tests of an app's main process. */
 export interface MemoryShell extends DesktopShell {
   readonly windows: Omit<DesktopShell['windows'], 'current'> & { current(): MemoryWindow | null };
-  /** Raises an event of the app, as the system would. */
+  /** Raises an event of `app`, as the real shell would. */
   raise: AppEvents['raise'];
-  /** The code that the app ended with; undefined while it runs. */
+  /** Returns undefined while the app runs. */
   exitCode(): number | undefined;
-  /** The addresses, folders and files that were opened, in order. */
+  /** The URLs, folders and files that the app has opened in other programs, in order. */
   readonly opened: string[];
-  /** Those who were named, in order. */
+  /** The person of each `setPerson` call, in order. */
   readonly persons: (string | null)[];
   showSystemTheme(system: Partial<SystemTheme>): void;
   readonly menu: DesktopShell['menu'] & {
     current(): readonly AppMenu[];
-    /** The menus that were opened at a point, in order. */
+    /** The menus that `popup` has opened, in order. */
     readonly opened: { id: string; x: number; y: number }[];
   };
   readonly updater: DesktopShell['updater'] & {
     raise(event: UpdaterEvent): void;
     checkCount(): number;
-    /** The app was asked to end, install what was downloaded, and start again. */
+    /** Whether the app has called `installAndRestart`. */
     isInstalling(): boolean;
   };
-  /** What the app gets when it starts at login; undefined while it does not. */
+  /** Returns the arguments for the start at login, or undefined if the login item is off. */
   loginArguments(): readonly string[] | undefined;
 }
 
 export type MemoryShellOptions = Partial<
   Pick<ShellApp, 'name' | 'version' | 'locale' | 'userDataDir' | 'appDir' | 'resourcesDir' | 'executablePath'>
 > & {
-  /** Another instance holds the lock. */
+  /** Whether another instance holds the lock. */
   isSecondInstance?: boolean;
-  /** Settles once the person has unlocked the system's key store. */
+  /** Resolves when the user unlocks the system's key store. By default, the store is unlocked. */
   keyStoreOpens?: Promise<unknown>;
-  /** Answers the message boxes and folder pickers in place of the person, who otherwise dismisses them. */
+  /** Answers a message box in place of the user. By default, the box is dismissed. */
   answerMessage?(box: MessageBox): MessageBoxAnswer | Promise<MessageBoxAnswer>;
+  /** Chooses a folder in place of the user. By default, the picker is dismissed. */
   answerFolder?(picker: FolderPicker): string | null | Promise<string | null>;
 };
 

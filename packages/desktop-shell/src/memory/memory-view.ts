@@ -2,29 +2,30 @@ import { EventEmitter } from 'node:events';
 import type { ShellView, ViewBounds, ViewEvent, ViewOptions } from '../shell';
 import { subscribe } from '../subscribe';
 
-/** An embedded view without a screen, and what its page and the person in front of it can do. */
+/** A view without a real page. Tests can simulate the page and the user, and check what the app has done. */
 export interface MemoryView extends ShellView {
   readonly options: ViewOptions;
-  /** The addresses that were loaded, in order. Each load settles with `finishLoading` or `failLoading`. */
+  /** The URLs passed to `load`, in order. `finishLoading` and `failLoading` settle the latest load. */
   readonly loads: string[];
-  /** For each reload, whether it was automatic. */
+  /** The `isAutomatic` value of each `reload` call, in order. */
   readonly reloads: boolean[];
   bounds(): ViewBounds | undefined;
   isVisible(): boolean;
   isClosed(): boolean;
-  /** What reached the bridge script. */
+  /** The events that were sent to the bridge script, in order. */
   readonly received: { channel: string; payload: unknown }[];
-  /** The scripts that ran in the page, and what the next ones answer: a value, or an error to throw. */
+  /** The scripts passed to `run`, in order. */
   readonly scripts: string[];
+  /** Sets a function that computes the result of each later `run` call. If it throws, `run` rejects. */
   answerScripts(answer: (script: string) => unknown): void;
-  /** The PNG that `capture` gives. */
+  /** Sets the PNG that `capture` returns. */
   setPicture(png: Uint8Array | null): void;
   finishLoading(): void;
   failLoading(error: string): void;
-  /** The page leads itself to an address, after a click of the person if need be; false when that was refused. */
+  /** Simulates a navigation by the page. Returns false if `mayNavigate` blocks it. */
   navigate(url: string, byPerson?: boolean): boolean;
   raise(event: ViewEvent): void;
-  /** The page asks in a box of its own; false when that is still open. */
+  /** Simulates a dialog of the page. Returns false if no `answerQuestions` listener is there to dismiss the dialog. */
   ask(question: string): boolean;
 }
 
@@ -35,7 +36,7 @@ export function createMemoryView(options: ViewOptions = {}): MemoryView {
   const received: MemoryView['received'] = [];
   const scripts: string[] = [];
   const history: string[] = [];
-  let place = -1;
+  let historyIndex = -1;
   let loading: { url: string; done: Promise<void>; resolve(): void; reject(error: Error): void } | undefined;
   let answerScript: (script: string) => unknown = () => undefined;
   let picture: Uint8Array | null = null;
@@ -45,20 +46,20 @@ export function createMemoryView(options: ViewOptions = {}): MemoryView {
 
   const raise = (event: ViewEvent) => void events.emit('event', event);
   const navigation = () => ({
-    url: history[place] ?? '',
-    canGoBack: place > 0,
-    canGoForward: place < history.length - 1,
+    url: history[historyIndex] ?? '',
+    canGoBack: historyIndex > 0,
+    canGoForward: historyIndex < history.length - 1,
   });
 
   function show(url: string): void {
-    history.splice(place + 1, Infinity, url);
-    place += 1;
+    history.splice(historyIndex + 1, Infinity, url);
+    historyIndex += 1;
     raise({ kind: 'navigated', ...navigation() });
   }
 
   function move(step: number): void {
-    if (history[place + step] === undefined) return;
-    place += step;
+    if (history[historyIndex + step] === undefined) return;
+    historyIndex += step;
     raise({ kind: 'navigated', ...navigation() });
     raise({ kind: 'loaded' });
   }
@@ -82,8 +83,8 @@ export function createMemoryView(options: ViewOptions = {}): MemoryView {
     goBack: () => move(-1),
     goForward: () => move(1),
     forgetHistory() {
-      history.splice(0, Infinity, ...history.slice(place, place + 1));
-      place = history.length - 1;
+      history.splice(0, Infinity, ...history.slice(historyIndex, historyIndex + 1));
+      historyIndex = history.length - 1;
     },
     navigation,
     setBounds(given) {

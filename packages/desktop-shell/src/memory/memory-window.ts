@@ -4,28 +4,28 @@ import type { ShellWindow, TitleBarOverlay, WindowOptions } from '../shell';
 import { subscribe } from '../subscribe';
 import { createMemoryView, type MemoryView } from './memory-view';
 
-/** The window, and what its page and the person in front of it can do. */
+/** A window without a real page. Tests can simulate the page and the user, and check what the app has done. */
 export interface MemoryWindow extends ShellWindow {
   readonly options: WindowOptions;
-  /** The page that was loaded last. */
+  /** Returns the HTML file that was loaded last. */
   pageFile(): string | undefined;
-  /** What reached the page. */
+  /** The events that the page has received, in order. */
   readonly received: { channel: string; payload: unknown }[];
   backgroundColor(): string;
   titleBarOverlay(): TitleBarOverlay | undefined;
   focusCount(): number;
-  /** A loaded page starts anew. */
+  /** Simulates a reload by the user. The page is loading until `finishLoading` is called. */
   reload(): void;
-  /** The page has run its scripts. */
+  /** Simulates that the page's own scripts have run. */
   finishLoading(): void;
-  /** Calls a handler as the page would. */
+  /** Sends a request as the page would. */
   invoke(channel: string, ...args: unknown[]): Promise<unknown>;
-  /** Sends a one-way message as the page would; settles when its listener is done. */
+  /** Sends a one-way message as the page would. Resolves when the listener has finished. */
   tell(channel: string, ...args: unknown[]): Promise<void>;
   navigate(url: string): void;
   requestWindow(url: string): void;
   close(): void;
-  /** The views that were laid over the page, in order. */
+  /** All views that were created, in order. */
   readonly views: MemoryView[];
 }
 

@@ -11,7 +11,7 @@ afterAll(() => {
   rmSync(folder, { recursive: true });
 });
 
-it('keeps an entry that the desktop runs at login', () => {
+it('writes an autostart entry with escaped arguments, and notices if the system disables it', () => {
   const command = ['/usr/bin/node', '/home/a b/100% "$HOME"/main.js'];
   const item = createLoginItem({ appName: 'Test', command, platform: 'linux' });
   expect(item.isOn()).toBe(false);

@@ -6,7 +6,7 @@ import type { ShellLoginItem } from '../shell';
 
 export interface LoginItemOptions {
   appName: string;
-  /** The program that starts the app, and what it takes before the app's own arguments. */
+  /** The program that starts the app, followed by the arguments that come before the app's own. */
   command: readonly string[];
   platform?: NodeJS.Platform;
 }
@@ -24,7 +24,7 @@ export function createLoginItem({
       try {
         return store.isOn();
       } catch {
-        return false; // nothing was ever set
+        return false; // fails if there is no entry
       }
     },
     set(isOn, args) {
@@ -48,7 +48,7 @@ function itemStore(appName: string, platform: NodeJS.Platform): ItemStore {
   switch (platform) {
     case 'win32':
       return registryItem(appName);
-    case 'darwin': // only a packaged app can have one there
+    case 'darwin': // on macOS, only a packaged app can start at login
       return { isOn: () => false, add() {}, remove() {} };
     default:
       return autostartFile(appName);
@@ -59,7 +59,7 @@ function autostartFile(appName: string): ItemStore {
   const folder = join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'autostart');
   const file = join(folder, `${appName.toLowerCase()}.desktop`);
   return {
-    // The system's own settings switch an entry off by one of these lines.
+    // The system's settings disable an entry by adding one of these lines.
     isOn: () => !/^(Hidden=true|X-GNOME-Autostart-enabled=false)$/m.test(readFileSync(file, 'utf8')),
     add(command) {
       const line = command.map(quoteForDesktopEntry).join(' ');
@@ -70,7 +70,7 @@ function autostartFile(appName: string): ItemStore {
   };
 }
 
-/** An argument is quoted first, and the whole line is then read as a text with escapes of its own. */
+/** Escapes twice, because the desktop unescapes the whole `Exec` line first and each quoted argument after that. */
 function quoteForDesktopEntry(argument: string): string {
   const quoted = argument.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%');
   return `"${quoted.replaceAll('\\', '\\\\')}"`;
@@ -84,7 +84,7 @@ function registryItem(appName: string): ItemStore {
       return true;
     },
     add(command) {
-      const line = command.map((argument) => `"${argument}"`).join(' '); // no path there can hold a quote
+      const line = command.map((argument) => `"${argument}"`).join(' '); // Windows paths cannot contain quotes
       reg('add', RUN_KEY, '/v', appName, '/t', 'REG_SZ', '/d', line, '/f');
     },
     remove: () => void reg('delete', RUN_KEY, '/v', appName, '/f'),

@@ -8,7 +8,7 @@ const outside = createOutside('linux');
 let folder: string;
 let record: string;
 
-// The system's helper is a program that writes down its arguments, and refuses one address.
+// Replaces `xdg-open` with a script that records its arguments and fails for one URL.
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'outside-'));
   record = join(folder, 'arguments');
@@ -28,28 +28,28 @@ afterAll(async () => {
   await rm(folder, { recursive: true });
 });
 
-it('hands an address to the helper as one argument that no shell reads', async () => {
+it('opens a URL without passing it through a shell', async () => {
   const url = 'https://example.com/?a=$(id)&b=`id`;c';
   await outside.openUrl(url);
   await outside.openUrl('mailto:help@example.com?subject=Hello%20there');
   expect(await readFile(record, 'utf8')).toBe(`${url}\nmailto:help@example.com?subject=Hello%20there\n`);
 });
 
-it('rejects when the helper refuses', async () => {
+it('rejects if the system’s program fails', async () => {
   await expect(outside.openUrl('https://refused.test/')).rejects.toThrow(
     'xdg-open could not open it (code 1).',
   );
 });
 
 it.each(['file:///etc/passwd', 'javascript:alert(1)', 'ms-settings:', '--help', ''])(
-  'opens no other address: %s',
+  'opens only web and mail addresses, not "%s"',
   async (url) => {
     await expect(outside.openUrl(url)).rejects.toThrow('Only web and mail addresses are opened.');
     expect(await readFile(record, 'utf8')).toBe('');
   },
 );
 
-it('shows a file where the system can, else its folder', () => {
+it('selects the file in the file manager, or opens its folder on Linux', () => {
   expect(fileRevealer('/a b/c', 'linux')).toMatchObject({ program: 'xdg-open', args: ['/a b'] });
   expect(fileRevealer('/a b/c', 'darwin')).toMatchObject({ program: 'open', args: ['-R', '/a b/c'] });
   expect(fileRevealer('C:\\a b\\c', 'win32')).toMatchObject({ args: ['/select,"C:\\a b\\c"'] });

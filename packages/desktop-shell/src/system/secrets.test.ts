@@ -11,17 +11,17 @@ const noKeyStore = () => Promise.reject(new Error('There is no key store.'));
 const keyStore = () => Promise.resolve(new Uint8Array(32).fill(7));
 const decode = (bytes: Uint8Array) => Buffer.from(bytes).toString('latin1');
 
-it('seals with a key that only the owner can read where there is no key store', async () => {
-  writeFileSync(join(folder, 'secrets.key'), ''); // as a power cut leaves it
+it('uses a key file that only its owner can read if there is no key store', async () => {
+  writeFileSync(join(folder, 'secrets.key'), ''); // as after a power cut
   const sealed = await createSecrets(folder, noKeyStore).seal('token-가나다');
   expect(decode(sealed)).not.toContain('token');
   expect(await createSecrets(folder, noKeyStore).open(sealed)).toBe('token-가나다');
   expect(readdirSync(folder)).toEqual(['secrets.key']);
   if (process.platform !== 'win32') expect(statSync(join(folder, 'secrets.key')).mode & 0o777).toBe(0o600);
-  expect(await createSecrets(folder, keyStore).open(sealed)).toBe('token-가나다'); // the store came later
+  expect(await createSecrets(folder, keyStore).open(sealed)).toBe('token-가나다'); // the key store has become available
 });
 
-it('asks a locked key store once in a start, and keeps its key out of the folder', async () => {
+it('reads a locked key store only once, and does not write the store’s key to the folder', async () => {
   const lockedStore = vi.fn(noKeyStore);
   const withoutStore = createSecrets(folder, lockedStore);
   const secrets = createSecrets(folder, keyStore);
@@ -34,7 +34,7 @@ it('asks a locked key store once in a start, and keeps its key out of the folder
   await expect(createSecrets(folder, noKeyStore).open(sealed)).rejects.toThrow('There is no key store.');
 });
 
-it('knows what was never sealed from what was changed', async () => {
+it('returns null for bytes that were never sealed, and rejects if sealed bytes were changed', async () => {
   const secrets = createSecrets(folder, keyStore);
   expect(await secrets.open(Buffer.from('a plain token'))).toBe(null);
   const sealed = await secrets.seal('token');

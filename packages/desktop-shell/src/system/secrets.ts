@@ -11,13 +11,13 @@ const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 
 /**
- * Seals with the key from the system's key store; where there is none, with one in a file of the folder that
- * only its owner can read. A sealed text names its key, so that it opens after the other has appeared.
+ * Encrypts with a key from the system's key store. Without a key store, uses a key file in the folder, which only the
+ * file's owner can read. Each sealed text records which key it needs, because the key store may become available later.
  */
 export function createSecrets(folder: string, readSystemKey: () => Promise<Uint8Array>): ShellSecrets {
   let systemKey: Promise<Uint8Array> | undefined;
 
-  /** Also a store that did not open is asked once only: each time it can keep the person waiting. */
+  /** Reads the key at most once, even if that fails: each attempt can make the user wait. */
   function findSystemKey(): Promise<Uint8Array> {
     systemKey ??= readSystemKey();
     return systemKey;
@@ -54,7 +54,7 @@ function open(sealed: Uint8Array, key: Uint8Array): string {
 
 function readOrMakeKeyFile(folder: string): Uint8Array {
   const file = keyFile(folder);
-  // A computer that lost its power may have left an empty file, which would never seal anything.
+  // After a power cut, the file may be empty and useless as a key.
   if (existsSync(file) && statSync(file).size === KEY_BYTES) return readFileSync(file);
   writeFileSync(`${file}.tmp`, randomBytes(KEY_BYTES), { mode: 0o600, flush: true });
   renameSync(`${file}.tmp`, file);

@@ -8,16 +8,16 @@ it.each([
   ['linux', ['zenity', 'kdialog'], 'zenity'],
   ['linux', ['kdialog'], 'kdialog'],
   ['linux', [], undefined],
-] as const)('picks folders on %s with %j by %s', (platform, installed, program) => {
+] as const)('on %s with %j installed, the folder picker is %s', (platform, installed, program) => {
   const isInstalled = (name: string) => (installed as readonly string[]).includes(name);
   const found = folderPickerProgram({ title: '"; rm -rf ~' }, platform, isInstalled);
   expect(found?.program).toBe(program);
-  // The title reaches the program as a value, and is never a part of a script.
+  // The title must be a separate value: as part of a script, it could run commands.
   const values = [...(found?.args ?? []), ...Object.values(found?.env ?? {})];
   if (found) expect(values.filter((value) => value.includes('rm -rf'))).toHaveLength(1);
 });
 
-it('tells a dismissed dialog from one that never came up', async () => {
+it('returns null for a dismissed dialog, and rejects if it could not be shown', async () => {
   const run = (script: string, signal?: AbortSignal) =>
     runDialog({ program: process.execPath, args: ['-e', script] }, signal);
   expect(await run('console.log("/home/과제")')).toBe('/home/과제');
@@ -26,9 +26,9 @@ it('tells a dismissed dialog from one that never came up', async () => {
   clock.mockReturnValueOnce(0).mockReturnValue(1_000);
   expect(await run('process.exit(1)')).toBe(null);
   clock.mockRestore();
-  const breakOff = new AbortController();
-  const waiting = run('setTimeout(() => {}, 60_000)', breakOff.signal);
+  const controller = new AbortController();
+  const waiting = run('setTimeout(() => {}, 60_000)', controller.signal);
   await delay(50);
-  breakOff.abort();
+  controller.abort();
   expect(await waiting).toBe(null);
 });

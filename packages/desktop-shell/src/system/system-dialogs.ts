@@ -4,15 +4,15 @@ import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import type { FolderPicker, MessageBox } from '../shell';
 
-/** A helper program of the system that asks the person something. */
+/** A system program that shows a dialog. */
 export interface DialogProgram {
   program: string;
   args: string[];
   env?: Record<string, string>;
 }
 
-/** A program that ends sooner has not been closed by a person: it could not show its window. */
-const QUICKEST_PERSON_MS = 300;
+/** A program that fails sooner could not show its dialog: no user dismisses a dialog that fast. */
+const MIN_DISMISS_MS = 300;
 
 const WINDOWS_PICKER = `
 Add-Type -AssemblyName System.Windows.Forms
@@ -21,7 +21,7 @@ $owner = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true }
 $dialog = New-Object System.Windows.Forms.FolderBrowserDialog -Property @{ Description = $env:DIALOG_TITLE }
 if ($dialog.ShowDialog($owner) -eq 'OK') { $dialog.SelectedPath } else { exit 1 }`;
 
-/** The system's own folder picker; null where none can be called. */
+/** Returns the program that shows the system's folder picker, or null if there is none. */
 export function folderPickerProgram(
   { title }: FolderPicker,
   platform: NodeJS.Platform = process.platform,
@@ -50,7 +50,10 @@ export function folderPickerProgram(
   return null;
 }
 
-/** For an app without a window, which only macOS keeps alive. Its answer is the label of a button. */
+/**
+ * Returns a program that shows a message box while the app has no window, and prints the label of the pressed button.
+ * Returns null except on macOS, where apps usually keep running without a window.
+ */
 export function messageBoxProgram(
   box: MessageBox,
   platform: NodeJS.Platform = process.platform,
@@ -73,7 +76,7 @@ export function messageBoxProgram(
   return { program: 'osascript', args: [...script.flatMap((line) => ['-e', line]), ...values] };
 }
 
-/** What the person chose; null when they dismissed the dialog. Rejects when it could not be shown. */
+/** Returns what the user chose, or null if they dismissed the dialog. Rejects if it could not be shown. */
 export function runDialog(
   { program, args, env }: DialogProgram,
   signal?: AbortSignal,
@@ -83,7 +86,7 @@ export function runDialog(
     const options = { env: { ...process.env, ...env }, ...(signal && { signal }) };
     execFile(program, args, options, (error, output) => {
       if (!error) resolve(output.replace(/\r?\n$/, ''));
-      else if (signal?.aborted || (error.code === 1 && Date.now() - startedAt > QUICKEST_PERSON_MS))
+      else if (signal?.aborted || (error.code === 1 && Date.now() - startedAt > MIN_DISMISS_MS))
         resolve(null);
       else reject(error);
     });

@@ -1,11 +1,11 @@
 import { spawnSync } from 'node:child_process';
 import { checkSandboxAvailability } from '../preparation';
 
-/** As in the sandbox, the inner program sees its own processes only, and makes a namespace of its own. */
+/** Creates the same kinds of namespaces as the sandbox, and another namespace inside them. */
 const PROBE =
   'bwrap --unshare-user --unshare-pid --unshare-net --dev-bind / / --proc /proc unshare --map-root-user true';
 
-/** Whether this machine lets programs be confined: many containers do not, nor does a new Ubuntu. */
+/** Whether the sandbox works on this computer. It does not in many containers and on recent versions of Ubuntu. */
 export const canConfine =
   checkSandboxAvailability().active &&
   (process.platform !== 'linux' || spawnSync(PROBE, { shell: true }).status === 0);

@@ -1,6 +1,6 @@
 import { type ChildProcess, type SpawnOptions, spawn, spawnSync } from 'node:child_process';
 import type { Socket } from 'node:net';
-import { askConfinedPrograms } from '@zolt/sandbox/confined-programs';
+import { terminateConfinedPrograms } from '@zolt/sandbox/confined-programs';
 import { APP_MARK } from '@zolt/sandbox/env';
 
 export type OutputStream = 'stdout' | 'stderr';
@@ -132,7 +132,7 @@ function stopGroup(pid: number): void {
   const kill = () => {
     if (liveGroups.has(pid)) signalGroup(pid, 'SIGKILL');
   };
-  if (!askConfinedPrograms(pid, kill)) signalGroup(pid, 'SIGTERM');
+  if (!terminateConfinedPrograms(pid, kill)) signalGroup(pid, 'SIGTERM');
   setTimeout(kill, KILL_DELAY_MS).unref();
 }
 
