@@ -6,15 +6,14 @@ import { createBrowserShell } from '@zolt/desktop-shell/browser-shell';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { version } from '../../package.json';
 import { readConfig } from '../main/config';
-import { noteDaemon } from '../main/office/daemon-note';
+import { saveDaemonPid } from '../main/office/daemon-note';
 import { startServices } from '../main/start-services';
-import { noteBuildInUse } from '../main/system/build-in-use';
-import { followProcess } from '../main/system/follow-process';
+import { markBuildInUse } from '../main/system/build-in-use';
+import { handleProcessEvents } from '../main/system/follow-process';
 import type { MainWindow } from '../main/system/main-window';
 import { quitInOrder } from '../main/system/quit';
 import { shellLook } from '../main/system/shell-look';
 
-/** Nobody looks. */
 const NO_WINDOW: MainWindow = {
   createWindow() {},
   showPage() {},
@@ -23,17 +22,17 @@ const NO_WINDOW: MainWindow = {
   tellPage() {},
 };
 
-// Keeps the agent within reach of paired web pages while the app is closed.
+// Serves paired web pages while the app is closed.
 installNodeRunnerPlatform();
 const path = { type: 'string' } as const;
 const { values: given } = parseArgs({ options: { workspace: path, skills: path, 'user-data-dir': path } });
 const officeToken = process.env.ZOLT_OFFICE_TOKEN;
 const appDir = dirname(dirname(fileURLToPath(import.meta.url)));
 const shell = createBrowserShell({ name: 'Zolt', version, appDir, look: shellLook });
-followProcess(shell.app);
-noteBuildInUse(appDir);
+handleProcessEvents(shell.app);
+markBuildInUse(appDir);
 followSystemLocale(shell.app.locale);
-if (!(await noteDaemon(shell.app.userDataDir))) shell.app.exit(0);
+if (!(await saveDaemonPid(shell.app.userDataDir))) shell.app.exit(0);
 await startServices({
   shell,
   window: NO_WINDOW,

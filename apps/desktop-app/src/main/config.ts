@@ -1,40 +1,41 @@
 import { type TierConfig, tierConfigFromEnv } from '@zolt/runner-core/model-tiers';
 
-/** What the environment sets, read once at start-up. */
+/** Settings from environment variables, read once at start-up. */
 export interface AppConfig {
-  /** The agent cloud service. */
+  /** URL of the agent's cloud service. */
   cloudUrl: string;
-  /** The web platform. */
+  /** URL of the web platform. */
   webUrl: string;
-  /** The web platform's page on which people sign in. */
+  /** URL of the web platform's sign-in page. */
   signInUrl: string;
   /** The domain under which published sites live. */
   appsHostDomain: string;
-  /** Where people write to when something is wrong with the app. */
+  /** Email address for feedback about the app. */
   feedbackAddress: string;
-  /** Signs in at start-up where no stored token does. */
+  /** Used at start-up if no stored token works. */
   devToken?: string;
-  /** Where the agent works while no project is open, instead of the person's own folder. */
+  /** The agent's folder while no project is open, instead of the account's default folder. */
   workspaceRoot?: string;
   tiers: TierConfig;
-  /** The port on which paired web pages reach the agent, where not the usual one. */
+  /** Port for paired web pages; undefined for the default port. */
   officePort?: number;
-  /** The web pages that may ask to be paired, with commas between them; the maker's own when absent. */
+  /** Comma-separated origins that may ask to be paired; by default the maker's own sites. */
   officeOrigins?: string;
-  /** What the pages prove themselves with that the app had paired before it left the web office to the daemon. */
+  /** Authenticates pages that were paired before the app handed the web office to the daemon. */
   officeToken?: string;
-  /** How long a project must be quiet before its changes go to the web platform, where not the usual time. */
+  /** How long a project must stay unchanged before it is synced; undefined for the default. */
   syncQuietMs?: number;
-  /** For showing the course around: every check passes, also without the learning service. */
+  /** Demo mode: every check passes, even without the learning service. */
   isDemo?: boolean;
 }
 
-/** It is for this process alone, which has read it already, and not for the programs that the app starts. */
+/** This process has read the variable already; programs that the app starts must not inherit it. */
 delete process.env.MALLOC_MMAP_THRESHOLD_;
 
 export function readConfig(env = process.env): AppConfig {
   return {
-    // The real addresses come from the environment: a token must never go to a domain that nobody owns.
+    // The real URLs come from the environment. The defaults end in `.invalid`, so nobody can register them to collect
+    // tokens.
     cloudUrl: env.ZOLT_CLOUD_URL || 'https://cloud.zolt.invalid',
     webUrl: env.ZOLT_WEB_URL || 'https://qarn.invalid',
     signInUrl: env.ZOLT_SIGN_IN_URL?.trim() || 'https://qarn.invalid/extension/connect',
@@ -50,7 +51,7 @@ export function readConfig(env = process.env): AppConfig {
   };
 }
 
-/** For programs that the app starts: its own environment and a little more. */
+/** Returns the app's own environment plus `added`, for a program that the app starts. */
 export function environmentWith(added: Record<string, string>): NodeJS.ProcessEnv {
   return { ...process.env, ...added };
 }

@@ -6,8 +6,8 @@ import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { version } from '../../package.json';
 import { readConfig } from './config';
 import { startApp } from './startup';
-import { noteBuildInUse } from './system/build-in-use';
-import { followProcess } from './system/follow-process';
+import { markBuildInUse } from './system/build-in-use';
+import { handleProcessEvents } from './system/follow-process';
 import { keepLogPlain } from './system/plain-log';
 import { shellLook } from './system/shell-look';
 
@@ -16,8 +16,8 @@ installNodeRunnerPlatform();
 try {
   const appDir = dirname(fileURLToPath(import.meta.url));
   const shell = createBrowserShell({ name: 'Zolt', version, appDir, look: shellLook });
-  followProcess(shell.app);
-  noteBuildInUse(appDir);
+  handleProcessEvents(shell.app);
+  markBuildInUse(appDir);
   await startApp(shell, readConfig());
 } catch (error) {
   if (!(error instanceof StartError)) throw error;

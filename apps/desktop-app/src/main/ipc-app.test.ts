@@ -8,7 +8,7 @@ beforeEach(async () => {
 });
 afterEach(() => computer.close());
 
-it('speaks for the person who is signed in, and for nobody else', async () => {
+it('gives the page account data only while the student is signed in', async () => {
   const { ask } = await computer.start();
   expect(await ask('GET_PROFILE')).toMatchObject({ accountId: expect.any(String) });
   expect(await ask('GET_USAGE')).toMatchObject({ used: expect.any(Number) });
@@ -21,7 +21,7 @@ it('speaks for the person who is signed in, and for nobody else', async () => {
   expect(await ask('FEEDBACK_SUBMIT', 'Great!')).toMatchObject({ ok: false, error: 'not_signed_in' });
 });
 
-it('gives the menu the language that the page chose', async () => {
+it('shows the menu in the language that the page chose', async () => {
   const { shell, window } = await computer.start({ token: '' });
   for (const [locale, text] of [
     ['en', 'New Conversation'],

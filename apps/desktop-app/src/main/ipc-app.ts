@@ -25,18 +25,18 @@ export interface AppServices {
   hosts: HostManager;
   mcp: McpServers;
   updater: AppUpdater;
-  /** The menu speaks the main process's language. */
+  /** Rebuilds the menu in the main process's language. */
   installMenu(): void;
 }
 
-/** What the page asks of the app itself, of the person's account and of the machine. */
+/** Handles the page's requests about the app, the account and the computer. */
 export function appHandlers(services: AppServices) {
   const { shell, config, state, stores, hosts, mcp, updater, installMenu } = services;
   const { version } = shell.app;
 
   const cloudOf = ({ token }: Account): ServiceAccess => ({ baseUrl: config.cloudUrl, token });
 
-  /** Also remembers whose token it is, where signing in could not find out. */
+  /** Fetches the profile. Also stores the account id if the sign-in could not get it. */
   async function profileOf(account: Account): Promise<UserProfile | null> {
     const profile = await fetchUserProfile(cloudOf(account));
     if (account.signal.aborted) return null;
@@ -67,7 +67,8 @@ export function appHandlers(services: AppServices) {
     async GET_USAGE() {
       const account = state.readyAccount;
       if (!account) return null;
-      if (account.accountId === null) void profileOf(account); // the page asks after every turn
+      // Tries again to get the account id. The page requests the usage after every turn.
+      if (account.accountId === null) void profileOf(account);
       return fetchUsage(cloudOf(account));
     },
     async GET_PROFILE() {

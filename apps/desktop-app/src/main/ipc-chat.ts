@@ -26,13 +26,13 @@ export interface ChatServices {
   stores: Stores;
 }
 
-/** What the page asks about the sign-in, the conversation and its turns. */
+/** Handles the page's requests about the sign-in, the conversation and its turns. */
 export function chatHandlers(services: ChatServices) {
   const { state, session, hosts, transitions, replacement, navigation, news, brokers } = services;
   const { permissions } = services.stores;
 
   async function signedInHost(): Promise<AgentHost> {
-    await transitions.waitForHostStateSettled(); // the conversation may just be getting a new host
+    await transitions.waitForHostStateSettled(); // the conversation may be moving to a new host
     const host = state.getAuthState().signedIn ? hosts.front?.host : undefined;
     if (!host) throw failureError('Sign in first.', 'projectsLoading');
     return host;
@@ -40,7 +40,7 @@ export function chatHandlers(services: ChatServices) {
 
   return {
     async GET_AUTH_STATE() {
-      await state.settled(); // a page that asks while somebody signs in would show the wrong screen
+      await state.settled(); // otherwise the page would show the wrong screen during a sign-in
       return state.getAuthState();
     },
     START_SIGN_IN: () => void session.runSignInFlow(),
@@ -53,7 +53,7 @@ export function chatHandlers(services: ChatServices) {
         if (!conversationId || conversationId === host?.getConversationId()) host?.cancelTurn();
       };
       if (hosts.front?.host.isBusy()) cancel();
-      else void transitions.enqueueHostTransition(async () => cancel()); // a message may just be on its way
+      else void transitions.enqueueHostTransition(async () => cancel()); // a message may not have reached the host yet
     },
     UNSENT_TAKEN_BACK: (id) => hosts.front?.host.forgetUnsentMessage(id),
     QUEUE_WITHDRAW() {

@@ -6,7 +6,7 @@ import { serveChannels } from './ipc-handlers';
 
 const page = {} as ShellWindow;
 
-it('fails a malformed request before its handler sees it', async () => {
+it('rejects a malformed request before it reaches the handler', async () => {
   const router = createIpcRouter();
   const APPROVAL_DECISION = vi.fn();
   serveChannels(router.ipc, { APPROVAL_DECISION });
@@ -20,7 +20,7 @@ it('fails a malformed request before its handler sees it', async () => {
   expect(APPROVAL_DECISION.mock.calls).toEqual([[decision]]);
 });
 
-it('fails a request with what the student is told, and tells the log of what has no text for them', async () => {
+it('rejects with a failure code for the student, and logs errors that have none', async () => {
   const router = createIpcRouter();
   const log = vi.spyOn(console, 'error').mockReturnValue();
   let error: Error;
@@ -44,7 +44,7 @@ it('fails a request with what the student is told, and tells the log of what has
   expect(log).toHaveBeenCalledWith(expect.any(String), unknown);
 });
 
-it('refuses a second answer to one channel', () => {
+it('refuses a second handler for a channel', () => {
   const { ipc } = createIpcRouter();
   serveChannels(ipc, { GET_USAGE: () => null, SET_THEME() {} });
   expect(() => serveChannels(ipc, { GET_USAGE: () => null })).toThrow('zolt:get-usage');

@@ -37,7 +37,7 @@ const start = ({ ask }: RunningMain, spec: MissionSpec = sampleMission, replace 
 const bodiesOf = (path: string) =>
   computer.services.requests.filter((request) => request.path === path).map(({ body }) => body);
 
-/** Answers in place of the stand-in services, which have less to say. */
+/** Overrides one response of the local test services. */
 function answerFor(path: string, answer: object): void {
   const { fetch } = globalThis;
   const services = vi.spyOn(globalThis, 'fetch');
@@ -47,7 +47,7 @@ function answerFor(path: string, answer: object): void {
   onTestFinished(() => services.mockRestore());
 }
 
-it('takes a student from the starter to a new level', async () => {
+it('takes a student from the starter project to a new level', async () => {
   const app = await computer.start();
   const { ask } = app;
   expect(await ask('LEARNING_PROVISION_TEMPLATE', 'game')).toMatchObject({ files: ['src/game.js'] });
@@ -78,7 +78,7 @@ it('takes a student from the starter to a new level', async () => {
   expect(await ask('LEARNING_GET_STATE')).toMatchObject({ completedMissionIds: ['make-a-page'] });
 });
 
-it('lets a mission sleep while its folder is left, also over a restart', async () => {
+it('pauses a mission while another folder is open, even across restarts', async () => {
   const app = await computer.start();
   const run = await start(app);
   await app.ask('SYNC_NEW_PROJECT', { name: 'Cats', slug: 'cats' });
@@ -96,7 +96,7 @@ it('lets a mission sleep while its folder is left, also over a restart', async (
   expect(await last.ask('LEARNING_GET_ACTIVE')).toMatchObject(run);
 });
 
-it('takes a mission along when the older one of two copies of its project is removed', async () => {
+it('keeps a mission when the older of two copies of its project is deleted', async () => {
   const app = await computer.start();
   await app.ask('SYNC_NEW_PROJECT', { name: 'Cats', slug: 'cats' });
   const { workspaceRoot } = await app.ask('APP_INFO');
@@ -116,7 +116,7 @@ it('takes a mission along when the older one of two copies of its project is rem
   expect(await again.ask('LEARNING_GET_ACTIVE')).toMatchObject(run);
 });
 
-it('goes through a whole mission without the service, and tells it afterwards', async () => {
+it('checks a mission while the service is down, and reports the results when it is completed later', async () => {
   const app = await computer.start();
   put('index.html', '');
   computer.services.disturb(({ path }) => (path.startsWith('/v2/learning') ? 'lost' : undefined));
@@ -139,7 +139,7 @@ it('goes through a whole mission without the service, and tells it afterwards', 
   expect(await app.ask('LEARNING_GET_STATE').catch(String)).toContain('fetch failed');
 });
 
-it('checks a game with the tests as they were shipped, or not at all', async () => {
+it('checks a game only with the original tests of its starter project', async () => {
   const app = await computer.start();
   const capabilityId = 'evaluation';
   await start(app, {
@@ -156,7 +156,7 @@ it('checks a game with the tests as they were shipped, or not at all', async () 
   expect(marker, 'deleted by somebody who tidied up').toBe('game\n');
 });
 
-it('gives more help to somebody who takes a mission on early', async () => {
+it('gives more help when a student starts a mission before it is unlocked', async () => {
   const { ask } = await computer.start();
   const unlock: UnlockRule = {
     target: { kind: 'project', id: 'game' },
@@ -173,12 +173,15 @@ it.each([
   ['S1', 'orchestrator', 'S1'],
   ['S3', 'orchestrator', 'S2'], // more than the mission allows
   ['S1', 'author', 'S2'],
-])('takes the help %s, which the service sets as %s, for %s', async (scaffoldLevel, reason, expected) => {
-  answerFor('/v2/learning/orchestrate', { scaffoldLevel, reason });
-  expect(await start(await computer.start())).toMatchObject({ scaffoldLevel: expected });
-});
+])(
+  'turns the service’s help level %s with the reason %s into %s',
+  async (scaffoldLevel, reason, expected) => {
+    answerFor('/v2/learning/orchestrate', { scaffoldLevel, reason });
+    expect(await start(await computer.start())).toMatchObject({ scaffoldLevel: expected });
+  },
+);
 
-it('tells the agent of earlier projects, but not where the student finds things out alone', async () => {
+it('tells the agent about earlier projects, except where students should find things out alone', async () => {
   answerFor('/api/zolt-agent/project-context', { systemBlock: 'Their last game had a dragon.' });
   put('templates/data-one-number/data.csv', '1');
   let { ask } = await computer.start();
@@ -197,7 +200,7 @@ it.each([
   [401, 'sign_in_ended'],
   [409, 'assessment_in_progress'],
   [503, 'service_trouble'],
-])('says why the service refuses to judge a mission with %s: %s', async (status, reason) => {
+])('says why the service refuses to assess a mission with %s: %s', async (status, reason) => {
   const app = await computer.start();
   put('index.html', '');
   await start(app);
@@ -208,7 +211,7 @@ it.each([
   expect(await app.ask('LEARNING_COMPLETE_MISSION')).toMatchObject({ status: 'assess_unavailable', reason });
 });
 
-it('lets nobody wait for a silent service where the computer knows the answer', {
+it('does not wait for a silent service when the answer is known locally', {
   timeout: READ_TIMEOUT_MS,
 }, async () => {
   const app = await computer.start();
@@ -218,10 +221,10 @@ it('lets nobody wait for a silent service where the computer knows the answer', 
   expect(await app.ask('LEARNING_RUN_VALIDATORS')).toMatchObject({ results: [{ result: 'fail' }] });
   expect(await app.ask('LEARNING_GET_STATE')).toEqual({ ...known, stale: true });
   computer.services.disturb(() => new Promise((resolve) => setTimeout(resolve, REFRESH_TIMEOUT_MS + 100)));
-  expect(await app.ask('LEARNING_GET_STATE', true)).toEqual(known); // who is patient gets the late answer
+  expect(await app.ask('LEARNING_GET_STATE', true)).toEqual(known); // `true` waits for the late answer
 });
 
-it('keeps the end of a mission for the page that shows it, and knows of it at a start without internet', async () => {
+it('keeps a completed mission until the page has shown it, and remembers it offline', async () => {
   const app = await computer.start();
   put('index.html', '');
   await app.ask('LEARNING_GET_STATE');
@@ -246,7 +249,7 @@ it('keeps the end of a mission for the page that shows it, and knows of it at a 
   expect(await offline.ask('LEARNING_GET_STATE')).toMatchObject({ completedMissionIds: ['make-a-page'] });
 });
 
-it('goes on after a restart with what the checks said, and with the mission as it has been mended', async () => {
+it('keeps the check results after a restart, and uses the corrected version of the mission', async () => {
   const app = await computer.start();
   const { missionRunId } = (await start(app)) as { missionRunId: string };
   const { results } = await app.ask('LEARNING_RUN_VALIDATORS');
@@ -263,26 +266,26 @@ it('goes on after a restart with what the checks said, and with the mission as i
   expect(await ask('LEARNING_RUN_VALIDATORS')).toMatchObject({ results: [{ result: 'pass' }] });
 });
 
-it('gives a mission to no conversation that works in the background', async () => {
+it('never assigns a mission to a conversation that runs in the background', async () => {
   const app = await computer.start();
   let answer = () => {};
   computer.services.disturb(({ path }) =>
     path === CLOUD_V2_STREAM_PATH ? new Promise<void>((resolve) => (answer = resolve)) : undefined,
   );
   computer.services.script('One.', 'Two.');
-  app.ask('SEND_MESSAGE', { text: 'one' }).catch(() => {}); // the student leaves before it is answered
+  app.ask('SEND_MESSAGE', { text: 'one' }).catch(() => {}); // the student leaves before the answer arrives
   await vi.waitFor(() => expect(computer.services.modelRequests()).toHaveLength(1));
   await app.ask('SEND_MESSAGE', { text: 'two' });
   await app.ask('NEW_CONVERSATION');
   await start(app);
-  await app.ask('NEW_CONVERSATION'); // nothing was said in the mission's
+  await app.ask('NEW_CONVERSATION'); // the mission's conversation is still empty
   answer();
   await vi.waitFor(() => expect(computer.services.modelRequests()).toHaveLength(2));
   expect(computer.services.modelRequests()[1]?.learningContext).toBeUndefined();
   expect(await app.ask('LEARNING_GET_ACTIVE')).toMatchObject({ conversationId: null });
 });
 
-it('goes on in another conversation when the student cannot come back to that of the mission', async () => {
+it('continues a mission in another conversation when its own is empty or deleted', async () => {
   const app = await computer.start({ answerMessage: () => ({ button: 0, isChecked: false }) });
   const { ask } = app;
   const { missionRunId } = (await start(app)) as { missionRunId: string };
@@ -290,7 +293,7 @@ it('goes on in another conversation when the student cannot come back to that of
     computer.services.script('Here you are.');
     return ask('SEND_MESSAGE', { text: 'Make it' });
   };
-  await ask('NEW_CONVERSATION'); // nothing was said in the first one
+  await ask('NEW_CONVERSATION'); // the first conversation is still empty
   expect(await ask('LEARNING_GET_ACTIVE')).toMatchObject({ missionRunId, conversationId: null });
   const { conversationId } = await send();
   await ask('NEW_CONVERSATION');
@@ -301,7 +304,7 @@ it('goes on in another conversation when the student cannot come back to that of
   expect(computer.services.modelRequests()).toMatchObject([mission, mission]);
 });
 
-it('asks before another mission takes the place of one', async () => {
+it('asks before a new mission replaces the active one', async () => {
   let answer = async () => 1;
   const answerMessage = async () => ({ button: await answer(), isChecked: false });
   const app = await computer.start({ answerMessage });
@@ -323,7 +326,7 @@ it('asks before another mission takes the place of one', async () => {
   expect(await app.ask('LEARNING_GET_ACTIVE')).toMatchObject({ spec: { id: 'other' } });
 });
 
-it('copies what a mission may replace before it begins, or does not begin', async () => {
+it('copies files that a mission may replace, or does not start the mission', async () => {
   const answer = { button: 1, isChecked: false };
   const { ask } = await computer.start({ answerMessage: () => answer });
   const again = (id: string) =>
@@ -331,7 +334,7 @@ it('copies what a mission may replace before it begins, or does not begin', asyn
   const game = put('index.html', 'My game');
   const copies = () => readdirSync(computer.folder).filter((name) => name.startsWith('earlier'));
   expect(await again('one')).toMatchObject({ copies: ['earlier-index.html'] });
-  await again('two'); // the student would rather stay
+  await again('two'); // the student cancels
   expect(copies()).toEqual(['earlier-index.html']);
   answer.button = 0;
   expect(await again('two')).toMatchObject({ copies: ['earlier-index-2.html'] });
@@ -342,14 +345,14 @@ it('copies what a mission may replace before it begins, or does not begin', asyn
   expect(existsSync(game)).toBe(true);
 
   rmSync(game);
-  mkdirSync(game); // nothing that can be copied
+  mkdirSync(game); // a folder cannot be copied
   await expect(again('three')).rejects.toThrow();
   expect(await ask('LEARNING_GET_ACTIVE')).toMatchObject({ spec: { id: 'two' } });
   rmSync(game, { recursive: true });
   expect(await again('three')).not.toHaveProperty('copies');
 });
 
-it('tells the page when the student has left the folder in which a mission starts', async () => {
+it('tells the page when the student left the folder while a mission was starting', async () => {
   const app = await computer.start();
   computer.services.disturb(async ({ path }) => {
     if (path === '/v2/learning/orchestrate')
@@ -361,7 +364,7 @@ it('tells the page when the student has left the folder in which a mission start
   expect(await app.ask('LEARNING_GET_ACTIVE')).toMatchObject({ spec: { id: 'make-a-page' } });
 });
 
-it('begins a mission, and puts files aside for it, in the folder that was prepared or not at all', async () => {
+it('starts a mission and archives files only in the folder that was prepared for it', async () => {
   const app = await computer.start();
   const { ask } = app;
   const { projectId } = await ask('SYNC_NEW_PROJECT', { name: 'Game', slug: 'game' });
@@ -393,45 +396,42 @@ function deliverPack(id: string, templateId: string, mission = sampleMission): v
 it.each([
   ['the pack', 'winter', 'game'],
   ['its starter', 'autumn', 'toy'],
-])(
-  'goes on with a mission when a delivered curriculum has given %s another name',
-  async (_case, packId, starter) => {
-    const mission: MissionSpec = {
-      ...sampleMission,
-      validators: [
-        {
-          id: 'core',
-          capabilityId: 'evaluation',
-          type: 'code_execution',
-          template: 'node_eval_core',
-          expect: 'pass',
-        },
-      ],
-    };
-    put('templates/game/evals/run.mjs', `console.log('{"harness":1,"failed":1}')`);
-    deliverPack('autumn', 'game', mission);
-    const { ask } = await computer.start();
-    await ask('SYNC_NEW_PROJECT', { name: 'Autumn', slug: 'autumn-game' });
-    await ask('LEARNING_PROVISION_TEMPLATE', 'game');
-    const run = await ask('LEARNING_START_MISSION', mission, undefined, 'autumn', false);
-    const { results } = await ask('LEARNING_RUN_VALIDATORS');
+])('continues a mission after a curriculum update has renamed %s', async (_case, packId, starter) => {
+  const mission: MissionSpec = {
+    ...sampleMission,
+    validators: [
+      {
+        id: 'core',
+        capabilityId: 'evaluation',
+        type: 'code_execution',
+        template: 'node_eval_core',
+        expect: 'pass',
+      },
+    ],
+  };
+  put('templates/game/evals/run.mjs', `console.log('{"harness":1,"failed":1}')`);
+  deliverPack('autumn', 'game', mission);
+  const { ask } = await computer.start();
+  await ask('SYNC_NEW_PROJECT', { name: 'Autumn', slug: 'autumn-game' });
+  await ask('LEARNING_PROVISION_TEMPLATE', 'game');
+  const run = await ask('LEARNING_START_MISSION', mission, undefined, 'autumn', false);
+  const { results } = await ask('LEARNING_RUN_VALIDATORS');
 
-    rmSync(join(computer.folder, 'templates'), { recursive: true });
-    put(`templates/${starter}/evals/run.mjs`, `console.log('{"harness":1,"failed":0}')`);
-    deliverPack(packId, starter, mission);
-    const later = await computer.start();
-    expect(await later.ask('LEARNING_GET_ACTIVE')).toMatchObject({ ...run, results });
-    expect(await later.ask('CONVERSATION_SCOPE_INFO')).toMatchObject({ packId });
-    expect(await later.ask('LEARNING_FIND_PACK_FOLDER', packId)).toEqual({ status: 'here' });
-    const { workspaceRoot } = await later.ask('APP_INFO');
-    for (const change of [() => {}, () => rmSync(join(workspaceRoot, '.zolt-template'))]) {
-      change();
-      expect(await later.ask('LEARNING_RUN_VALIDATORS')).toMatchObject({ results: [{ result: 'pass' }] });
-    }
-  },
-);
+  rmSync(join(computer.folder, 'templates'), { recursive: true });
+  put(`templates/${starter}/evals/run.mjs`, `console.log('{"harness":1,"failed":0}')`);
+  deliverPack(packId, starter, mission);
+  const later = await computer.start();
+  expect(await later.ask('LEARNING_GET_ACTIVE')).toMatchObject({ ...run, results });
+  expect(await later.ask('CONVERSATION_SCOPE_INFO')).toMatchObject({ packId });
+  expect(await later.ask('LEARNING_FIND_PACK_FOLDER', packId)).toEqual({ status: 'here' });
+  const { workspaceRoot } = await later.ask('APP_INFO');
+  for (const change of [() => {}, () => rmSync(join(workspaceRoot, '.zolt-template'))]) {
+    change();
+    expect(await later.ask('LEARNING_RUN_VALIDATORS')).toMatchObject({ results: [{ result: 'pass' }] });
+  }
+});
 
-it('plays a delivered pack whose starter has another name on in its own folder', async () => {
+it('reopens the folder of a delivered pack whose starter has another name', async () => {
   deliverPack('autumn', 'game');
   const { ask } = await computer.start();
   const { projectId } = await ask('SYNC_NEW_PROJECT', { name: 'Autumn', slug: 'autumn' });
@@ -447,7 +447,7 @@ it('plays a delivered pack whose starter has another name on in its own folder',
   expect(await again.ask('LEARNING_GET_ACTIVE')).toMatchObject({ spec: { id: 'make-a-page' } });
 });
 
-it('puts files aside once for each run, also when the student has deleted the archive since', async () => {
+it('archives files once per run, even if the student has deleted the archive', async () => {
   const app = await computer.start();
   const { missionRunId } = (await start(app)) as { missionRunId: string };
   const page = put('index.html', 'Of the last mission');
@@ -460,7 +460,7 @@ it('puts files aside once for each run, also when the student has deleted the ar
   expect(readFileSync(page, 'utf8')).toBe('Of this one');
 });
 
-it('never takes new work for earlier work that could not be put aside', async () => {
+it('never archives new work in place of earlier files that could not be archived', async () => {
   const app = await computer.start();
   const { missionRunId } = (await start(app)) as { missionRunId: string };
   const archive = ({ ask }: RunningMain) =>
@@ -474,7 +474,7 @@ it('never takes new work for earlier work that could not be put aside', async ()
   expect(readFileSync(page, 'utf8')).toBe('Of this one');
 });
 
-it('counts a mission as done when the student leaves its folder during the assessment', async () => {
+it('completes a mission when the student leaves its folder during the assessment', async () => {
   const app = await computer.start();
   put('index.html', '');
   await start(app);
@@ -492,7 +492,7 @@ it('counts a mission as done when the student leaves its folder during the asses
   expect(await app.ask('LEARNING_GET_ACTIVE')).toBeNull();
 });
 
-it('checks the work of whoever signs in while the mission of the one before is still judged', async () => {
+it('runs checks for the next account while the previous account’s mission is still being assessed', async () => {
   const app = await computer.start();
   put('index.html', '');
   await start(app);
@@ -509,7 +509,7 @@ it('checks the work of whoever signs in while the mission of the one before is s
   expect(await app.ask('LEARNING_RUN_VALIDATORS')).toMatchObject({ results: [{ result: 'pass' }] });
 });
 
-it('writes answers into the project, and nowhere else', async () => {
+it('writes answers only into the project', async () => {
   const { ask } = await computer.start();
   const outside = join(computer.folder, 'data', 'secret.txt');
   writeFileSync(outside, 'secret');
@@ -522,11 +522,11 @@ it('writes answers into the project, and nowhere else', async () => {
 });
 
 it.each([404, 413])(
-  'has a mission judged with the answer as its file has it, unless the service refuses it with %s',
+  'sends the saved answer before the assessment, and continues without it if the service refuses it with %s',
   async (status) => {
     const { ask } = await computer.start();
     put('index.html', '');
-    const wish = put('wish.md', 'A cat\r\n'); // of an earlier run
+    const wish = put('wish.md', 'A cat\r\n'); // left over from an earlier run
     const { missionRunId } = (await ask(
       'LEARNING_START_MISSION',
       sampleMission,
@@ -553,14 +553,14 @@ it.each([404, 413])(
   },
 );
 
-it('keeps what the student has written last, also when it is saved while earlier words still are', async () => {
+it('keeps the last of several answers that are saved at the same time', async () => {
   const { ask } = await computer.start();
   const saves = Array.from({ length: 20 }, (_, n) => ask('LEARNING_SAVE_ANSWER', 'wish.md', `${n}`));
   await Promise.all(saves);
   expect(readFileSync(join(computer.folder, 'wish.md'), 'utf8')).toBe('19\n');
 });
 
-it('follows the page in which mission is meant, when another folder with another mission is open by then', async () => {
+it('uses the mission that the page names, even when another mission is open by then', async () => {
   const app = await computer.start();
   const { ask } = app;
   const { missionRunId } = (await start(app)) as { missionRunId: string };
@@ -573,7 +573,7 @@ it('follows the page in which mission is meant, when another folder with another
   await expect(ask('LEARNING_COMPLETE_MISSION', missionRunId)).rejects.toThrow('conversation_switched');
   expect(await ask('LEARNING_ABANDON_MISSION', missionRunId)).toEqual({ ended: true });
   expect(await ask('LEARNING_ABANDON_MISSION', missionRunId)).toEqual({ ended: false });
-  expect(await save('A fish')).toBe(file); // what was typed last comes last
+  expect(await save('A fish')).toBe(file); // the last edit may arrive after the mission has ended
   const told = { missionRunId, missionId: 'make-a-page', file: 'wish.md', content: 'A fish' };
   await vi.waitFor(() => expect(bodiesOf('/v2/learning/answers')).toContainEqual(told));
   expect(await ask('LEARNING_GET_ACTIVE')).toMatchObject({ missionRunId: next.missionRunId });
@@ -581,7 +581,7 @@ it('follows the page in which mission is meant, when another folder with another
   expect(await ask('LEARNING_GET_ACTIVE')).toBeNull();
 });
 
-it('lets every mission be completed in a demonstration, also without the service', async () => {
+it('completes any mission in demo mode, even without the service', async () => {
   const app = await computer.start({ env: { ZOLT_DEMO_MODE: '1' } });
   await start(app);
   computer.services.disturb(({ path }) => (path === '/v2/learning/assess' ? 'lost' : undefined));
@@ -589,7 +589,7 @@ it('lets every mission be completed in a demonstration, also without the service
   expect(await app.ask('LEARNING_GET_STATE')).toMatchObject({ completedMissionIds: ['make-a-page'] });
 });
 
-it('knows the folder of a pack on another computer too, and puts nothing aside that was made there later', async () => {
+it('recognises a pack’s folder on another computer, and archives nothing there', async () => {
   const { ask } = await computer.start();
   const { projectId } = await ask('SYNC_NEW_PROJECT', { name: 'Cats', slug: 'cats' });
   await ask('LEARNING_PROVISION_TEMPLATE', 'game');

@@ -23,7 +23,7 @@ export interface LearningServices extends StartMissionServices {
   preview: PreviewView;
 }
 
-/** What the page asks about missions, and about what the student has learned. */
+/** Handles the page's requests about missions and the student's progress. */
 export function learningHandlers(services: LearningServices) {
   const { shell, state, hosts, sync, replacement, preview, config, learning, stores } = services;
   const { userDataDir } = shell.app;
@@ -89,7 +89,7 @@ export function learningHandlers(services: LearningServices) {
       try {
         return await archiveMissionFiles({ workspaceRoot, folder, files });
       } finally {
-        // Also after a failure: what lies there at the next start is the work of this run.
+        // Also noted after a failure: a later attempt would archive this run's own files.
         if (!signal.aborted) learning.noteEarlierWorkAside();
       }
     },

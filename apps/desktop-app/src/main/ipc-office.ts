@@ -2,7 +2,7 @@ import type { ChannelHandlers } from '@zolt/agent-runtime/protocol';
 import type { Office } from './office/office';
 import type { OpenAtLogin } from './system/open-at-login';
 
-/** What the settings show and change of the web office. */
+/** Handles the settings of the web office. */
 export function officeHandlers(office: Office, openAtLogin: OpenAtLogin) {
   return {
     GET_OFFICE_STATUS: office.getOfficeStatus,

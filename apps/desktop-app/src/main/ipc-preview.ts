@@ -11,7 +11,7 @@ import type { PreviewBounds } from '@zolt/agent-runtime/protocol/preview';
 import { startShellSandbox } from '@zolt/agent-runtime/tools/shell/shell-sandbox';
 import type { Services } from './services';
 
-/** What the page asks of the project's previews. */
+/** Handles the page's requests about the project's previews. */
 export function previewHandlers({
   hosts,
   preview: view,
@@ -24,7 +24,7 @@ export function previewHandlers({
       const preview = await ensureStaticPreview(root);
       if (!preview) return { url: null, hasIndex: false };
       const dev = await detectDevCommand(root);
-      // There, index.html is a part of the program and stays blank without its server.
+      // In a Vite project, index.html needs the dev server and stays blank without it.
       const isVite = dev?.isVite === true;
       const isGone = await isMissing(opened, preview.url);
       const devUrl = startedServerOf(root);
@@ -43,7 +43,7 @@ export function previewHandlers({
     },
     PREVIEW_DEV_STOP: stopDevPreview,
     async PREVIEW_DEV_CONFINED() {
-      await pageLoaded; // like everything that starts the sandbox
+      await pageLoaded; // starting the sandbox earlier would slow down the page's start
       const sandbox = await startShellSandbox({ workspaceRoot: hosts.currentWorkspaceRoot, userDataDir });
       return sandbox.status.active;
     },
@@ -70,7 +70,7 @@ export function previewHandlers({
 
 async function isMissing(page: unknown, previewUrl: string): Promise<boolean> {
   if (typeof page !== 'string' || !page.startsWith(previewUrl)) return false;
-  const answer = await fetch(page, { method: 'HEAD' }).catch(() => undefined); // another folder is served by now
+  const answer = await fetch(page, { method: 'HEAD' }).catch(() => undefined); // fails if another folder is open now
   return answer?.status === 404;
 }
 

@@ -9,14 +9,14 @@ beforeEach(async () => {
 });
 afterEach(() => computer.close());
 
-it('shows the files and the page of the project that is open', async () => {
+it('shows the files and the page of the open project', async () => {
   const { window, ask, events } = await computer.start();
   window.finishLoading();
   const changeIsTold = async () => {
     await writeFile(join(computer.folder, 'index.html'), '<h1>Hi</h1>');
     expect(events('WORKSPACE_FILES_CHANGED')).not.toEqual([]);
   };
-  await vi.waitFor(changeIsTold, { interval: 500 }); // the folder may not be watched yet when the file is first written
+  await vi.waitFor(changeIsTold, { interval: 500 }); // the watcher may start after the first write
   expect((await ask('WORKSPACE_LIST_DIR', 5)).entries).toContainEqual({
     name: 'index.html',
     path: 'index.html',

@@ -12,7 +12,7 @@ export interface ProjectServices extends ImportFolderServices {
   hosts: HostManager;
 }
 
-/** What the page does with project folders and the files in them. */
+/** Handles the page's requests about project folders and files. */
 export function projectHandlers(services: ProjectServices) {
   const { shell, hosts } = services;
   return {
@@ -24,7 +24,7 @@ export function projectHandlers(services: ProjectServices) {
   } satisfies Partial<ChannelHandlers>;
 }
 
-/** The project folder itself for anything that is no text. */
+/** Returns "", the path of the project folder, if the value is not a string. */
 function textOf(path: unknown): string {
   return typeof path === 'string' ? path : '';
 }

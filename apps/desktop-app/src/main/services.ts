@@ -40,13 +40,13 @@ export interface ServicesOptions {
   shell: DesktopShell;
   window: MainWindow;
   config: AppConfig;
-  /** Serves paired web pages only, until the app itself wants to. */
+  /** Whether this process is the daemon, which only serves paired web pages until the app starts. */
   isDaemon?: boolean;
 }
 
 export type Services = ReturnType<typeof createServices>;
 
-/** Makes everything that works behind the page, and lets each part know the others that it needs. */
+/** Creates and connects all services of the main process. */
 export function createServices({ shell, window, config, isDaemon = false }: ServicesOptions) {
   const { tellPage } = window;
   const audience = [window.sendToRenderer];
@@ -76,7 +76,7 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
       const { front, isInUse } = hosts;
       if (front?.workspaceRoot === folderPath) return front.host.isBusy();
       const home = config.workspaceRoot ?? freeRootPath(front?.account.projectsBase);
-      return isInUse || (front !== undefined && front.workspaceRoot !== home); // in an imported folder
+      return isInUse || (front !== undefined && front.workspaceRoot !== home); // an imported folder is open
     },
   });
   const learning = createLearning({ state, hosts, stores });
@@ -130,7 +130,7 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
     rememberWorkspace(userDataDir, folderPath);
     const account = state.currentAccount;
     if (folderPath && account) await news.fetchForFolder(account, folderPath);
-    if (account?.signal.aborted) return; // the next person has no business there
+    if (account?.signal.aborted) return; // the next account must not open this project
     return replacement.swapAgentWorkspace(folderPath, { projectId });
   });
   const navigation = createConversationNavigation({
@@ -156,7 +156,7 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
     assembly,
     tokens,
     forgetPairings: office.forgetPairings,
-    // Each project has ports of its own: what its page has stored there, no other student's page can see.
+    // Project pages keep their stored data: each project has its own ports, so no other student's page can read it.
     setPerson: (person) =>
       shell.windows.setPerson(
         person,
@@ -166,7 +166,7 @@ export function createServices({ shell, window, config, isDaemon = false }: Serv
       performSignInFlow({
         signInUrl: config.signInUrl,
         openUrl: shell.outside.openUrl,
-        handOver: (address) => window.sendToRenderer('SIGN_IN_ADDRESS', address),
+        showUrl: (address) => window.sendToRenderer('SIGN_IN_ADDRESS', address),
       }),
     focusWindow: window.focus,
   });

@@ -26,23 +26,23 @@ const TIDY_DELAY_MS = 60_000;
 
 export interface StartOptions extends ServicesOptions {
   quit: QuitOrder;
-  /** Where the app's own skills lie, when somebody else has found them. */
+  /** Folder of the app's own skills; undefined to look for it in the usual places. */
   skillsDir?: string;
 }
 
-/** Brings up everything that the page relies on, shows the page, and signs in. */
+/** Starts everything that the page needs, shows the page and signs in. */
 export async function startServices({ quit, ...options }: StartOptions): Promise<void> {
   const { shell, window, isDaemon = false } = options;
   setBundledSkillsDir(options.skillsDir ?? resolveSkillsDir(shell.app.resourcesDir, shell.app.appDir));
   if (!isDaemon) followCurriculumFeed(shell.app, options.config.cloudUrl);
   const services = createServices(options);
   const { state, session, office, openAtLogin } = services;
-  servePage(services, window);
-  endInOrder(services, quit, isDaemon);
+  registerHandlers(services, window);
+  registerQuitSteps(services, quit, isDaemon);
   void services.pageLoaded.then(() => startToolServers(services.mcp, services));
 
   openAtLogin.repairLaunchAgentIfStale();
-  // Before anybody signs in: app and daemon work with the same stored conversations, and only one can have the port.
+  // Before the sign-in: app and daemon share the stored conversations, and only the process with the port may use them.
   const officeStarted = state.enqueueSessionTransition(office.startOfficeServer);
   if (isDaemon) {
     await officeStarted;
@@ -50,11 +50,10 @@ export async function startServices({ quit, ...options }: StartOptions): Promise
   }
   if (!isDaemon) setTimeout(() => tidyUp(services), TIDY_DELAY_MS).unref();
   const signedIn = session.initAuth();
-  window.showPage(); // it waits to hear who is signed in
+  window.showPage(); // the page itself waits for the sign-in state
   await signedIn;
 }
 
-/** What nobody waits for. */
 function tidyUp({ stores }: Services): void {
   try {
     stores.conversations.removeStrayPictures();
@@ -63,12 +62,12 @@ function tidyUp({ stores }: Services): void {
   }
 }
 
-/** Answers whatever the page asks, and sets the menu beside it. */
-function servePage(services: Services, { tellPage }: ServicesOptions['window']): void {
+/** Registers the handlers for the page's requests, and installs the menu. */
+function registerHandlers(services: Services, { tellPage }: ServicesOptions['window']): void {
   const { shell, config, sendToRenderer } = services;
   const { platform } = process;
   const updater = setupAutoUpdater(shell, tellPage, platform);
-  // A Mac's menus leave it to the menu bar to quit the app.
+  // On macOS, Quit is in the app menu, which only a menu bar shows. The Linux menus have Quit in the File menu.
   const menuPlatform = shell.menu.hasMenuBar ? platform : 'linux';
   const installMenu = () => installAppMenu({ shell, config, platform: menuPlatform, tellPage });
   installMenu();
@@ -87,11 +86,13 @@ function servePage(services: Services, { tellPage }: ServicesOptions['window']):
   onBackgroundShellsChanged(() => sendToRenderer('BACKGROUND_SHELLS_CHANGED', listBackgroundShells()));
 }
 
-/** Nothing that the app started goes on without it, but for the web office where the person wants that. */
-function endInOrder(services: Services, quit: QuitOrder, isDaemon: boolean): void {
+/**
+ * On quit, stops everything that the app has started. If the student wants that, the daemon keeps the web office open.
+ */
+function registerQuitSteps(services: Services, quit: QuitOrder, isDaemon: boolean): void {
   const { shell, state, stores, hosts, sync, office, openAtLogin } = services;
   quit.beforeExit(endAllCommands);
-  // Otherwise the agents would go on by themselves when their commands end with the app.
+  // Otherwise the agents would continue by themselves when their commands end.
   quit.beforeExit(() =>
     hosts.stopEveryAgentHost({ denial: 'The app was closed.', cardReason: 'turn_cancelled' }),
   );
@@ -102,7 +103,7 @@ function endInOrder(services: Services, quit: QuitOrder, isDaemon: boolean): voi
   if (!isDaemon) quit.beforeExit(office.close);
   quit.finallyDo(() => {
     stores.conversations.saveUnsaved();
-    return isDaemon ? office.close() : handOff(); // whoever comes next opens what is stored
+    return isDaemon ? office.close() : handOff(); // last, because the next process opens the saved data
   });
 
   async function handOff(): Promise<void> {
@@ -110,7 +111,7 @@ function endInOrder(services: Services, quit: QuitOrder, isDaemon: boolean): voi
     const result = handOffOffice(shell, {
       workspaceRoot: sync.getActiveProject()?.folderPath ?? null,
       token: state.currentAccount?.token ?? null,
-      ...(keepRunning && { officeToken: await office.officeToken() }), // a locked key store keeps it waiting
+      ...(keepRunning && { officeToken: await office.officeToken() }), // may wait for a locked key store
       keepRunning,
     });
     console.log(

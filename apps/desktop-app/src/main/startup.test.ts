@@ -18,7 +18,7 @@ afterEach(() => computer.close());
 
 const start = (token?: string) => computer.start(token === undefined ? {} : { token });
 
-it('holds events while no page is loaded, then answers a message and knows it after a restart', async () => {
+it('holds events until the page has loaded, then answers a message and keeps it after a restart', async () => {
   const { window, ask, events } = await start();
   expect(window.received).toEqual([]);
   window.finishLoading();
@@ -34,7 +34,7 @@ it('holds events while no page is loaded, then answers a message and knows it af
   expect(await again.ask('GET_HYDRATED_HISTORY')).toMatchObject(kept);
 });
 
-it('tells a page that loads in the middle of an answer what has been said so far', async () => {
+it('sends the beginning of an answer to a page that loads in the middle of it', async () => {
   const { window, ask, events } = await start();
   window.finishLoading();
   computer.services.script([text('Half an answer'), { type: 'silence' }]);
@@ -50,7 +50,7 @@ it('tells a page that loads in the middle of an answer what has been said so far
   expect(await sending).toMatchObject({ stopReason: 'cancelled' });
 });
 
-it('still has the beginning of an answer that the end of the app broke off', async () => {
+it('keeps the beginning of an answer that was interrupted by closing the app', async () => {
   const { shell, window, ask, events } = await start();
   window.finishLoading();
   computer.services.script([text('Half an answer'), { type: 'silence' }]);
@@ -62,7 +62,7 @@ it('still has the beginning of an answer that the end of the app broke off', asy
   expect(messages).toMatchObject([{ text: 'hi' }, { text: expect.stringMatching(/^Half an answer\n/) }]);
 });
 
-it('asks before a write, and not again once that is always allowed', async () => {
+it('asks before writing a file, but not after the student has chosen to always allow it', async () => {
   const { window, ask, events } = await start();
   window.finishLoading();
   const write = { title: 'Write', summary: '', file_path: 'a.txt', content: 'hi' };
@@ -81,7 +81,7 @@ it('asks before a write, and not again once that is always allowed', async () =>
   expect(events('AUTO_APPROVED')).toMatchObject([{ toolUseId: 't2' }]);
 });
 
-it('signs out, and in again with the browser, which the next start need not repeat', async () => {
+it('signs out, signs in again with the browser, and stays signed in after a restart', async () => {
   const { shell, window, ask, events } = await start();
   window.finishLoading();
   const preview = await ask('PREVIEW_STATIC_ENSURE');
@@ -101,7 +101,7 @@ it('signs out, and in again with the browser, which the next start need not repe
     { source: 'real' },
   ]);
 
-  // A daemon that leaves only after the key store has opened.
+  // A daemon that exits only after the key store has opened.
   const daemon = [
     '-e',
     'setTimeout(() => {}, 3_000)',
@@ -126,7 +126,7 @@ it('signs out, and in again with the browser, which the next start need not repe
 it.each<[string, (app: RunningMain) => unknown]>([
   ['signs out', ({ ask }) => ask('SIGN_OUT')],
   ['closes the app', ({ shell }) => shell.app.quit()],
-])('ends the agent’s work with its command when the person %s', async (_name, leave) => {
+])('stops the agent’s turn and its command when the student %s', async (_name, leave) => {
   const app = await start();
   const { window, ask, events } = app;
   window.finishLoading();
@@ -141,7 +141,7 @@ it.each<[string, (app: RunningMain) => unknown]>([
   expect(computer.services.modelRequests()).toHaveLength(1);
 });
 
-it('ends the servers of the agent and of the project when the person signs out', async () => {
+it('stops the agent’s and the project’s servers when the student signs out', async () => {
   const server = `require('http')
     .createServer((_, response) => response.end())
     .listen(process.env.PORT ?? 0, '127.0.0.1', function () {
@@ -169,7 +169,7 @@ it('ends the servers of the agent and of the project when the person signs out',
   for (const address of addresses) await expect(fetch(address)).rejects.toThrow('fetch failed');
 });
 
-it('paints the window in the theme that the page chose', async () => {
+it('uses the page’s theme for the window’s background', async () => {
   const { window } = await start('');
   const colors = [];
   for (const theme of ['dark', 'light', 'dark', 'purple']) {
@@ -179,7 +179,7 @@ it('paints the window in the theme that the page chose', async () => {
   expect(colors).toEqual(['#171717', '#f6f7f9', '#171717', '#f6f7f9']);
 });
 
-it('starts signed out without a token, and leaves everything to an instance that runs already', async () => {
+it('starts signed out without a token, and exits if another instance already runs', async () => {
   const { ask } = await start('');
   expect(await ask('GET_AUTH_STATE')).toEqual({ signedIn: false, source: 'none' });
 
@@ -188,7 +188,7 @@ it('starts signed out without a token, and leaves everything to an instance that
   expect([second.exitCode(), second.windows.current()]).toEqual([0, null]);
 });
 
-it('opens web addresses outside, and nothing else', async () => {
+it('opens only web URLs in the student’s browser', async () => {
   const { shell, window, ask } = await start('');
   window.navigate('https://example.org/a');
   window.requestWindow('HTTP://example.org/b');

@@ -8,7 +8,7 @@ import { buildId } from './system/build-id';
 import { createMainWindow } from './system/main-window';
 import { quitInOrder } from './system/quit';
 
-/** Opens the window, and brings up what stands behind it. */
+/** Opens the window and starts the services behind it. */
 export async function startApp(shell: DesktopShell, config: AppConfig): Promise<void> {
   const { app } = shell;
   followSystemLocale(app.locale);
@@ -36,7 +36,7 @@ export async function startApp(shell: DesktopShell, config: AppConfig): Promise<
     if (!shell.windows.current()) window.createWindow();
   });
 
-  // A browser takes its time to start. The rest happens meanwhile.
+  // Imported only now, so that the services load while the browser starts.
   const { startServices } = await import('./start-services');
   await startServices({ shell, window, config, quit });
 }

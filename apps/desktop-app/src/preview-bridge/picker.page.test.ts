@@ -11,7 +11,7 @@ function draw(html: string): (selector: string) => Element {
   return (selector) => document.querySelector(selector) as Element;
 }
 
-test('describes an element in a few words that find it again', () => {
+test('describes an element with a short selector that finds it again', () => {
   const find = draw(`
     <main id="my app"><section><p>one</p><p class="a b c d">two
       ${'long '.repeat(30)}</p></section></main>
@@ -26,7 +26,7 @@ test('describes an element in a few words that find it again', () => {
   expect(describe(find('main'))).toMatchObject({ id: 'my app', selector: '#my\\ app' });
 });
 
-test('takes a disabled button, and leaves the next click to the page', async () => {
+test('picks a disabled button, and leaves the next click to the page', async () => {
   const onPicked = vi.fn();
   const onClick = vi.fn();
   const find = draw('<button id="off" disabled>Off</button> <button id="on">On</button>');
@@ -38,7 +38,7 @@ test('takes a disabled button, and leaves the next click to the page', async () 
   expect([onPicked, onClick].map((heard) => heard.mock.calls.length)).toEqual([1, 1]);
 });
 
-test('shows a crosshair, and gives the page back its own pointer', () => {
+test('shows a crosshair while picking, then restores the page’s own pointer', () => {
   const canvas = draw('<canvas style="cursor: none"></canvas>')('canvas');
   const picker = createElementPicker(() => {});
   const pointers = [picker.enable, picker.disable].map((act) => {
@@ -48,7 +48,7 @@ test('shows a crosshair, and gives the page back its own pointer', () => {
   expect(pointers).toEqual(['crosshair', 'none']);
 });
 
-test('takes one click, of which the page hears nothing', async () => {
+test('picks with one click, which the page does not receive', async () => {
   const onPicked = vi.fn();
   const onClick = vi.fn();
   const button = draw('<button>Go</button>')('button');
@@ -69,7 +69,7 @@ test('takes one click, of which the page hears nothing', async () => {
   expect(onPicked).toHaveBeenCalledTimes(1);
 });
 
-test('marks and takes a part of a drawing that is a page of its own', async () => {
+test('highlights and picks an element of an SVG document', async () => {
   const picker = new URL('./picker.ts', import.meta.url).href;
   const drawing = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 50 50"><circle id="sun" cx="20" cy="20" r="9"/>
     <script>

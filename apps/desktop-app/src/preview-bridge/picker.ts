@@ -24,15 +24,17 @@ const OVERLAY_STYLE: Partial<CSSStyleDeclaration> = {
   display: 'none',
 };
 
-/** A disabled button hears only of its press; the rest of a click must not reach the page either. */
+/**
+ * Picks on the press, because a disabled button fires no `click`. The page must not receive the later events either.
+ */
 const PRESS_EVENTS = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click'] as const;
 
-/** Hands over the element that is pressed next. The page itself never hears of that click. */
+/** Reports the next element that the student presses. The page does not receive that click. */
 export function createElementPicker(onPicked: (element: PickedElement) => void): ElementPicker {
   let isActive = false;
   let hasPicked = false;
   let overlay: HTMLElement | undefined;
-  // Apart from the page's own styles, which games change all the time.
+  // A separate style sheet, because games keep changing the page's own styles.
   const crosshair = new CSSStyleSheet();
   crosshair.replaceSync('* { cursor: crosshair !important }');
 
@@ -48,7 +50,7 @@ export function createElementPicker(onPicked: (element: PickedElement) => void):
   }
 
   function onPress(event: MouseEvent): void {
-    const isNextPress = hasPicked && event.type === 'pointerdown'; // no click has followed the one before
+    const isNextPress = hasPicked && event.type === 'pointerdown'; // the previous press ended without a click
     if (!isNextPress) {
       event.preventDefault();
       event.stopImmediatePropagation();
@@ -94,14 +96,14 @@ function addOverlay(): HTMLElement {
   const overlay = document.createElementNS(XHTML, 'div') as HTMLElement;
   Object.assign(overlay.style, OVERLAY_STYLE);
   const root = document.documentElement as Element;
-  (isDrawing(root) ? addWindowOver(root) : root).append(overlay);
+  (isSvg(root) ? addHtmlLayer(root) : root).append(overlay);
   return overlay;
 }
 
-const isDrawing = (root: Element): root is SVGSVGElement => root.namespaceURI === SVG;
+const isSvg = (root: Element): root is SVGSVGElement => root.namespaceURI === SVG;
 
-/** A drawing that is a page of its own shows a box only in a part made for that, measured here like the window. */
-function addWindowOver(drawing: SVGSVGElement): Element {
+/** An SVG document can show the overlay only in a `foreignObject`, which is scaled to the window's pixels. */
+function addHtmlLayer(drawing: SVGSVGElement): Element {
   const part = document.createElementNS(SVG, 'foreignObject');
   const { a, b, c, d, e, f } = drawing.getScreenCTM()?.inverse() ?? new DOMMatrix();
   part.setAttribute('transform', `matrix(${[a, b, c, d, e, f]})`);
@@ -123,7 +125,7 @@ export function describe(element: Element): PickedElement {
   };
 }
 
-/** Short rather than unique: at most four levels, from the nearest id down. */
+/** Returns a short selector, which may match several elements: at most four levels, from the nearest id down. */
 function cssSelector(start: Element): string {
   const parts: string[] = [];
   for (let element: Element | null = start; element && parts.length < SELECTOR_LEVELS; ) {
@@ -138,7 +140,7 @@ function cssSelector(start: Element): string {
   return parts.join(' > ');
 }
 
-/** A form's own "id" is its field of that name, if it has one. */
+/** `form.id` would return a field named "id", if the form has one. */
 const idOf = (element: Element) => element.getAttribute('id');
 
 function selectorPart(element: Element): string {

@@ -2,7 +2,7 @@ import { IPC_CHANNELS } from '@zolt/agent-runtime/protocol';
 import { expect, it, vi } from 'vitest';
 import { createBridge } from './bridge';
 
-it('has exactly one member for every message that the page may send or hear', () => {
+it('has exactly one member for each message that the page may send or receive', () => {
   const used: string[] = [];
   const note = (channel: string) => void used.push(channel);
   const bridge = createBridge({
@@ -20,7 +20,7 @@ it('has exactly one member for every message that the page may send or hear', ()
   expect(names.filter((name, index) => names.indexOf(name) !== index)).toEqual([]);
 });
 
-it('passes arguments on as they are, except for the few that travel as a record', () => {
+it('passes arguments on unchanged, except for a few that are sent as a record', () => {
   const invoke = vi.fn(async () => undefined);
   const bridge = createBridge({ invoke, send: vi.fn(), on: vi.fn() });
   bridge.notesSave('p1', 'text');

@@ -9,7 +9,7 @@ import {
 } from '@zolt/agent-runtime/protocol';
 import type { BridgeRuntime } from '@zolt/desktop-shell/shell';
 
-/** The page's only way out: one member for each message that it may send or hear. */
+/** The page's only connection to the main process, with one member for each message. */
 export type Bridge = ReturnType<typeof createBridge>;
 
 export function createBridge(runtime: Pick<BridgeRuntime, 'invoke' | 'send' | 'on'>) {

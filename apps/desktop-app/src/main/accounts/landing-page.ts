@@ -10,7 +10,9 @@ const STYLES = `
   p { margin: 0; color: #a8a8a8; text-wrap: balance; }
 `;
 
-/** What the browser shows when it comes back from signing in. It closes its tab where browsers allow that. */
+/**
+ * Returns the HTML page that the browser shows after a sign-in. The page closes its own tab if the browser allows that.
+ */
 export function landingHtml(title: string, message: string): string {
   return `<!doctype html>
 <html lang="${getMainLocale()}">

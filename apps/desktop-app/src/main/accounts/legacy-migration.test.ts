@@ -42,7 +42,7 @@ const migrate = (rekey?: (moves: ReadonlyMap<string, string>) => void) =>
     ...(rekey && { rekey }),
   });
 
-test('moves what is the account’s, and leaves the work of others where it is', async () => {
+test('moves the account’s projects, and leaves those of other accounts where they are', async () => {
   project(`${OWN}/game`, 'p1');
   write(`${OWN}/default/notes.txt`);
   write(`${OWN}/.DS_Store`);
@@ -70,7 +70,7 @@ test('moves what is the account’s, and leaves the work of others where it is',
   expect(rekey).toHaveBeenLastCalledWith(new Map());
 });
 
-test('tells of every move, also when a run was broken off in the middle', async () => {
+test('reports every move, even after a run that was interrupted', async () => {
   project(`${OWN}/a`, 'p1');
   project(`${OWN}/b`, 'p2');
   const breakOff = () => {

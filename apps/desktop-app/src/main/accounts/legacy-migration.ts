@@ -20,12 +20,12 @@ import { moveFolderIntoWorkspace, planImport } from '../projects/folder-import';
 
 export interface LegacyMigration {
   accountId: string;
-  /** The hashes of tokens that are surely the account's. */
+  /** Hashes of sign-in tokens that certainly belong to the account. */
   tokenHashes: readonly string[];
-  /** The ids of the account's projects on the web platform; null when that did not tell. */
+  /** Ids of the account's projects on the web platform; null if they are unknown. */
   ownedSet: ReadonlySet<string> | null;
   accounts: AccountStore;
-  /** Hears once where all folders have gone, also when none has moved. */
+  /** Called once, after all moves, with the old and new paths of the moved folders. The map may be empty. */
   rekey?(pathRewrites: ReadonlyMap<string, string>): void;
   root?: string;
 }
@@ -34,13 +34,13 @@ export interface LegacyMigrationResult {
   /** How many folders were moved. */
   adopted: number;
   segmentsRemoved: string[];
-  /** The new path of every folder that has moved, also in a run that was cut short. */
+  /** Maps old folder paths to new ones, including the moves of an earlier run that was interrupted. */
   pathRewrites: ReadonlyMap<string, string>;
 }
 
 /**
- * A sign-in token has a folder of projects of its own in older installations, and as long as nobody can tell whose it
- * is. Moves what is surely the account's from there to the account's own folder.
+ * Moves projects that certainly belong to the account into the account's folder. Older versions kept projects in one
+ * folder per sign-in token, and so does the app while the account is unknown.
  */
 export async function migrateLegacyTokenFolders(migration: LegacyMigration): Promise<LegacyMigrationResult> {
   const { accountId, tokenHashes, ownedSet, accounts, rekey, root = getDefaultWorkspaceRoot() } = migration;
@@ -68,7 +68,7 @@ export async function migrateLegacyTokenFolders(migration: LegacyMigration): Pro
         adopted += 1;
       }
     }
-    if ((await segmentDrained(folder)) && (await remove(folder))) segmentsRemoved.push(segment);
+    if ((await isSegmentEmpty(folder)) && (await remove(folder))) segmentsRemoved.push(segment);
   }
 
   const pathRewrites = journal.finishedMoves();
@@ -79,8 +79,8 @@ export async function migrateLegacyTokenFolders(migration: LegacyMigration): Pro
   return { adopted, segmentsRemoved, pathRewrites };
 
   async function adopt({ slug, folderPath }: LocalProject, segmentFolder: string): Promise<void> {
-    await takeOverIgnoreRules(segmentFolder, base);
-    await rmdir(join(base, slug)).catch(() => undefined); // only an empty folder gives way
+    await copyIgnoreRules(segmentFolder, base);
+    await rmdir(join(base, slug)).catch(() => undefined); // frees the name if the folder is empty
     const plan = planImport(folderPath, base);
     journal.note(plan.src, plan.dest);
     await moveFolderIntoWorkspace(plan);
@@ -88,8 +88,8 @@ export async function migrateLegacyTokenFolders(migration: LegacyMigration): Pro
   }
 }
 
-/** Nothing is left but files like ".DS_Store" and folders without any file. */
-export async function segmentDrained(folder: string): Promise<boolean> {
+/** Whether only hidden files such as ".DS_Store" and folders without files are left. */
+export async function isSegmentEmpty(folder: string): Promise<boolean> {
   try {
     const entries = await readdir(folder, { withFileTypes: true });
     for (const entry of entries) {
@@ -98,11 +98,11 @@ export async function segmentDrained(folder: string): Promise<boolean> {
     }
     return true;
   } catch {
-    return false; // what cannot be looked at stays
+    return false; // a folder that cannot be read is kept
   }
 }
 
-/** A folder that cannot be read may well hold some. */
+/** Whether the folder contains files; true if it cannot be read. */
 async function holdsFiles(folder: string): Promise<boolean> {
   try {
     const entries = await readdir(folder, { recursive: true, withFileTypes: true });
@@ -117,14 +117,14 @@ async function remove(folder: string): Promise<boolean> {
     await rm(folder, { recursive: true });
     return true;
   } catch {
-    return false; // an empty folder more does no harm
+    return false; // a leftover empty folder does no harm
   }
 }
 
-/** The rules lie beside the projects. What they kept out of sync must stay out. */
-async function takeOverIgnoreRules(from: string, to: string): Promise<void> {
+/** Copies the old folder's ignore rules, so that sync keeps ignoring the same files. */
+async function copyIgnoreRules(from: string, to: string): Promise<void> {
   const [rules, known] = await Promise.all([readIgnoreLines(from), readIgnoreLines(to)]);
-  // An exception for the old projects must not let out what the account keeps back.
+  // A `!` rule of the old folder must not re-include files that the account ignores.
   const isWanted = (line: string) => known.length === 0 || !(line.startsWith('!') || known.includes(line));
   const missing = rules.filter(isWanted);
   if (missing.length === 0) return;
@@ -132,13 +132,15 @@ async function takeOverIgnoreRules(from: string, to: string): Promise<void> {
   await writeFile(join(to, '.zoltignore'), [...known, ...missing].join('\n'));
 }
 
-/** Remembers where folders have gone until the conversations have followed, also over a kill in the middle. */
+/**
+ * Records the moves on disk until the conversations use the new paths. After a crash, the next run needs the record.
+ */
 function openMoveJournal(base: string) {
   const path = join(base, '.moved-folders.json');
   const file = openJsonFile(path, (content) => (isRecord(content) ? content : undefined));
   const moves = new Map(Object.entries(file.read() ?? {}).map(([src, dest]) => [src, String(dest)]));
   return {
-    /** To be called before the move. */
+    /** Call this before the move. */
     note(src: string, dest: string) {
       moves.set(src, dest);
       file.write(JSON.stringify(Object.fromEntries(moves)));

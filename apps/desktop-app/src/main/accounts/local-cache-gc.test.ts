@@ -16,7 +16,7 @@ afterEach(() => rmSync(base, { recursive: true }));
 interface Copy {
   lastPushedAt?: string;
   lastPulledAt?: string;
-  /** Contents by name, and what was pushed of them. */
+  /** Maps file names to contents. `pushed` holds the files as they were at the last push. */
   files?: Record<string, string>;
   pushed?: Record<string, string>;
   editedAt?: string;
@@ -73,7 +73,7 @@ test.each<[string, Copy, 'deleted' | 'held' | 'kept']>([
   expect(existsSync(join(base, 'current', 'a.txt'))).toBe(true);
 });
 
-test('copies of other people’s projects stay', async () => {
+test('keeps copies of other people’s projects', async () => {
   copyOf('theirs', 'one', { lastPushedAt: NEW, files: file });
   copyOf('theirs', 'two', { lastPushedAt: OLD, files: file });
   expect(await cleanUp()).toEqual({ removed: [], held: 0 });

@@ -18,11 +18,11 @@ export interface ReconcileReport {
   ownedFolders: LocalProject[];
   /** Folders of other people's projects. */
   foreign: LocalProject[];
-  /** Folders that belong to no project. */
+  /** Folders that are not linked to a project on the platform. */
   noId: LocalProject[];
-  /** Older copies of a project that hold nothing of their own. */
+  /** Older copies of a project that can be deleted without losing work. */
   gcCandidates: LocalProject[];
-  /** Older copies with work that would be lost with them. */
+  /** Older copies whose deletion could lose work. */
   unpushedHeld: LocalProject[];
 }
 
@@ -31,10 +31,10 @@ export interface CacheGcResult {
   failed: string[];
 }
 
-/** Skills lie beside the app's own notes: those in use, those that were replaced, and those just being changed. */
+/** Matches skill files in `.zolt`, even of replaced or half-installed skills. The student may have edited them. */
 const SKILL_FILE = /^\.zolt[\\/][^\\/]*skill[^\\/]*[\\/]/i;
 
-/** Finds projects that have more than one folder. Changes nothing. */
+/** Classifies the local project folders and finds older copies. Changes nothing on disk. */
 export async function reconcileLocalCaches({
   base,
   ownedSet,
@@ -69,10 +69,13 @@ export async function reconcileLocalCaches({
   return report;
 }
 
-/** One that the student has copied still has the other's name in its notes. It may be their backup. */
+/**
+ * Whether the app has named the folder. A copy made by the student still has the original's slug in its metadata; it
+ * may be a backup and is kept.
+ */
 const isNamedByApp = ({ slug, meta }: LinkedProject) => slug === meta.slug;
 
-/** Deletes the copies that hold nothing of their own. */
+/** Deletes the copies in `gcCandidates`. */
 export async function gcStrandedCaches({ report }: { report: ReconcileReport }): Promise<CacheGcResult> {
   const result: CacheGcResult = { removed: [], failed: [] };
   for (const { folderPath } of report.gcCandidates) {
@@ -87,7 +90,7 @@ export async function gcStrandedCaches({ report }: { report: ReconcileReport }):
   return result;
 }
 
-/** When the copy was last in step with the platform, else when somebody last worked in it. */
+/** Returns when the copy was last synced, or else when its newest file was modified. */
 export async function recencyMs({ folderPath, meta }: LocalProject, ignorer: ZoltIgnorer): Promise<number> {
   const syncedAt = Date.parse(meta?.lastPushedAt ?? meta?.lastPulledAt ?? '');
   if (!Number.isNaN(syncedAt)) return syncedAt;
@@ -95,7 +98,7 @@ export async function recencyMs({ folderPath, meta }: LocalProject, ignorer: Zol
   return files.reduce((newest, { stamp }) => Math.max(newest, stamp.modifiedMs), 0);
 }
 
-/** Whether deleting the folder could lose anything; yes, where that cannot be told. */
+/** Whether deleting the folder could lose work; true if that is unknown. */
 export async function hasUnpushedWork(
   folder: string,
   meta: WorkspaceMeta | null,
@@ -118,7 +121,7 @@ export async function hasUnpushedWork(
   }
 }
 
-/** Whether all that is in the copy lies in the folder that stays, too. */
+/** Whether `folder` contains every file of `copy` with the same content, apart from ignored files. */
 async function hasFilesOf(copy: string, folder: string, ignorer: ZoltIgnorer): Promise<boolean> {
   const kept = new Map((await readFiles(folder, ignorer)).map(({ relPath, hash }) => [relPath, hash]));
   return (await readFiles(copy, ignorer)).every(({ relPath, hash }) => kept.get(relPath) === hash);
@@ -128,7 +131,7 @@ async function readFiles(folder: string, ignorer: ZoltIgnorer): Promise<readonly
   return (await createFolderReader({ path: folder, hold: holdFolder }, ignorer).capture()).files;
 }
 
-/** Everything of the student's in the folder that is not a folder itself, also what takes no part in sync. */
+/** Lists the student's files and links in the folder, including those that are never synced. */
 export async function listRawFiles(folder: string): Promise<string[]> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
   return entries

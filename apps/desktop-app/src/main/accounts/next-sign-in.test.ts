@@ -21,7 +21,7 @@ async function start(token = computer.services.token) {
   return app;
 }
 
-/** With the browser, whether or not somebody is signed in. */
+/** Signs in through the browser, even while another account is signed in. */
 async function signIn({ shell, ask }: Awaited<ReturnType<typeof start>>, { id, name }: Account) {
   const earlier = shell.opened.length;
   await ask('START_SIGN_IN');
@@ -34,12 +34,12 @@ async function signIn({ shell, ask }: Awaited<ReturnType<typeof start>>, { id, n
   });
 }
 
-it('finds the work of a person again whom the service did not know when they signed in', async () => {
+it('finds a student’s work again after a sign-in during which the service did not return their account', async () => {
   const { services } = computer;
   services.disturb(({ path }) => (path === '/v2/me' ? 'lost' : undefined));
   const first = await start();
   const { workspaceRoot } = await first.ask('APP_INFO');
-  expect(first.shell.persons).toEqual([null]); // what pages have stored may be their own
+  expect(first.shell.persons).toEqual([null]); // null keeps what pages have stored, since it may be the student's own
   await writeFile(join(workspaceRoot, 'cats.txt'), 'meow');
   await first.ask('SEND_MESSAGE', { text: 'hello' });
   const run = await first.ask('LEARNING_START_MISSION', sampleMission);
@@ -58,7 +58,7 @@ it('finds the work of a person again whom the service did not know when they sig
   expect(await ask('LEARNING_GET_ACTIVE')).toMatchObject(run);
 });
 
-it('locks out the web pages of whoever used the app before, also when the app had forgotten them', async () => {
+it('revokes the paired web pages of the previous account, even after a restart', async () => {
   const { services } = computer;
   const statusFor = async ({ ask }: Awaited<ReturnType<typeof start>>, path: string, init: RequestInit) => {
     const office = await ask('GET_OFFICE_STATUS');
@@ -75,19 +75,19 @@ it('locks out the web pages of whoever used the app before, also when the app ha
   expect(await read(await start(services.accounts.signIn(services.accounts.add('Ben'))))).toBe(401);
 });
 
-it('gives whoever signs in anew their mission back, and nobody else', async () => {
+it('restores a mission when the same account signs in again, but not for another account', async () => {
   const { accounts } = computer.services;
   const app = await start();
   const run = await app.ask('LEARNING_START_MISSION', sampleMission);
-  await signIn(app, accounts.newcomer); // their sign-in had ended
+  await signIn(app, accounts.newcomer); // the same account signs in again
   expect(await app.ask('LEARNING_GET_ACTIVE')).toMatchObject(run);
   await signIn(app, accounts.add('Ben'));
   expect(await app.ask('LEARNING_GET_ACTIVE')).toBeNull();
 });
 
-it('tells the page when somebody has signed in and cannot work here', async () => {
+it('tells the page why a sign-in failed when the projects folder cannot be created', async () => {
   const projects = join(computer.folder, 'zolt-projects');
-  await writeFile(projects, ''); // no folder can be made there
+  await writeFile(projects, ''); // a file in place of the projects folder
   const { ask } = await start();
   expect(await ask('GET_AUTH_STATE')).toMatchObject({ signedIn: false, problem: expect.anything() });
   await rm(projects);
@@ -95,11 +95,11 @@ it('tells the page when somebody has signed in and cannot work here', async () =
   expect(await ask('GET_AUTH_STATE')).toEqual({ signedIn: false, source: 'none' });
 });
 
-it('signs nobody else in at the next start when the token of whoever signed in last could not be stored', async () => {
+it('does not sign in the previous account at the next start when the new token could not be stored', async () => {
   const { services } = computer;
   const app = await start('');
   await signIn(app, services.accounts.add('Mina'));
-  await mkdir(join(computer.folder, 'data', 'zolt-token.bin.tmp')); // nothing can be written there now
+  await mkdir(join(computer.folder, 'data', 'zolt-token.bin.tmp')); // makes storing the next token fail
   await signIn(app, services.accounts.add('Ben'));
   expect(await (await start('')).ask('GET_AUTH_STATE')).toMatchObject({ signedIn: false });
 });

@@ -3,12 +3,12 @@ import { homedir } from 'node:os';
 import { join, sep } from 'node:path';
 import { getDefaultWorkspaceRoot, listLocalProjects } from '@zolt/sync-engine/project/workspace-store';
 
-/** The folder of work that belongs to no project. */
+/** Returns the folder for work outside any project. */
 export function freeRootPath(projectsBase: string | undefined): string {
   return join(projectsBase ?? getDefaultWorkspaceRoot(), 'default');
 }
 
-/** Those of the projects, whether or not they are known to the platform. */
+/** Lists all local project folders, including those that the platform does not know. */
 export async function listProjectFolders(projectsBase: string): Promise<string[]> {
   const folders = (await listLocalProjects(projectsBase)).map(({ folderPath }) => folderPath);
   return folders.filter((folder) => folder !== freeRootPath(projectsBase));
@@ -19,7 +19,7 @@ export function tildeify(path: string): string {
   return path === home || path.startsWith(home + sep) ? `~${path.slice(home.length)}` : path;
 }
 
-/** A project that nobody has put anything into yet. */
+/** Whether the project looks unused: it has at most one visible file or folder. */
 export async function isFreshProject(folder: string): Promise<boolean> {
   try {
     const names = await readdir(folder);

@@ -3,44 +3,44 @@ import { sha256 } from '@zolt/agent-runtime/accounts/account-store';
 import type { AuthState } from '@zolt/agent-runtime/protocol/app';
 import { createSerialChain } from '@zolt/agent-runtime/serial-chain';
 
-/** A signed-in person. Every sign-in makes a new record. */
+/** The signed-in account. Each sign-in creates a new object. */
 export interface Account extends Person {
-  /** Ends when the person signs out: what was begun for them must not go on for the next. */
+  /** Aborted at the next sign-in or sign-out, so that pending work does not continue for the next account. */
   signal: AbortSignal;
 }
 
 export interface Person {
   token: string;
   source: 'real' | 'dev';
-  /** The lasting id, as far as the service or its local cache gave one. */
+  /** The account's permanent id; null while it is unknown. */
   accountId: string | null;
-  /** The folder that holds the person's projects. */
+  /** The folder that holds the account's projects. */
   projectsBase: string;
-  /** Names the owner of everything that is stored for the person on this computer. */
+  /** Key under which this computer stores the account's data. */
   accountKey: string;
 }
 
-/** Who is signed in. Everybody may ask; only signing in and out changes it. */
+/** Read-only view of who is signed in. Only `SessionOwner` can change it. */
 export interface SessionState {
-  /** Known a little before the session is ready, so that the first project can open. */
+  /** Set shortly before the session is ready, so that the first project can open. */
   readonly currentAccount: Account | undefined;
   getAuthState(): AuthState;
-  /** The person a request of the page speaks for. */
+  /** The account for the page's requests; undefined until the session is ready. */
   readonly readyAccount: Account | undefined;
-  /** The same, or throws "not_signed_in". */
+  /** Returns `readyAccount`, or throws "not_signed_in". */
   captureReadySession(): Account;
   readonly isSettled: boolean;
-  /** Settles once nobody is being signed in or out. */
+  /** Resolves once no sign-in or sign-out is running. */
   settled(): Promise<void>;
 }
 
-/** The session's state in the hands of the module that signs in and out. */
+/** The writable session state, for the module that signs in and out. */
 export interface SessionOwner extends SessionState {
   /** Runs a sign-in or sign-out once the earlier ones have ended. */
   enqueueSessionTransition<T>(step: () => Promise<T>): Promise<T>;
   setAccount(person: Person): Account;
   setReady(): void;
-  /** Nobody is signed in any more, or not yet because of a problem. */
+  /** Marks the student as signed out; `problem` says why a sign-in failed. */
   clear(problem?: FailureReport): void;
 }
 
@@ -51,11 +51,11 @@ export function createSessionState(): SessionOwner {
   let problem: FailureReport | undefined;
   let abort = new AbortController();
 
-  function clear(met?: FailureReport): void {
+  function clear(newProblem?: FailureReport): void {
     abort.abort();
     current = undefined;
     isReady = false;
-    problem = met;
+    problem = newProblem;
   }
 
   return {

@@ -37,7 +37,7 @@ function createGate(): { until: Promise<void>; open(): void } {
   return { until, open: () => open() };
 }
 
-/** Signs in while the last project is still on its way. */
+/** Signs in while the last project is still loading. */
 async function signInWithoutProject(buildAgentHost: HostAssembly['buildAgentHost']) {
   const { until: arrival, open: arrive } = createGate();
   const setSession = vi.fn(() => arrival);
@@ -84,7 +84,7 @@ async function signInWithoutProject(buildAgentHost: HostAssembly['buildAgentHost
   return { session, signedIn, arrive, setSession, hosts, replacement, sendToRenderer, told, forgetPairings };
 }
 
-it('does not wait for ever for the last project, and lets the page look again once that has arrived', async () => {
+it('stops waiting for a slow project, and tells the page once the project has opened', async () => {
   const app = await signInWithoutProject(async (account) => buildQuietHost(account));
   await app.signedIn;
   expect(app.sendToRenderer).toHaveBeenCalledTimes(1);
@@ -96,7 +96,7 @@ it('does not wait for ever for the last project, and lets the page look again on
 });
 
 it.each([false, true])(
-  'opens the newest chat from elsewhere with the project, unless the person has written meanwhile (%s)',
+  'opens the newest cloud conversation with a late project, unless the student has written meanwhile (%s)',
   async (hasWritten) => {
     const said = { role: 'user', content: 'at school' };
     const answers: [string, object][] = [
@@ -121,7 +121,7 @@ it.each([false, true])(
   },
 );
 
-it('stays in the last project when that arrives at the moment at which nobody waits for it any more', async () => {
+it('stays in the last project when it opens just after the sign-in stopped waiting for it', async () => {
   const { until: isBuilt, open: finishBuilding } = createGate();
   const buildAgentHost = vi.fn<HostAssembly['buildAgentHost']>(async (account, conversation, folder) => {
     if (!folder) await isBuilt;
@@ -136,7 +136,7 @@ it('stays in the last project when that arrives at the moment at which nobody wa
   expect(app.hosts.front?.workspaceRoot).toBe('/game');
 });
 
-it('shows that somebody has signed out before the platform has let go of their session', async () => {
+it('shows the sign-out before the platform has answered', async () => {
   const app = await signInWithoutProject(async (account) => buildQuietHost(account));
   await app.signedIn;
   const { until, open } = createGate();
@@ -147,7 +147,7 @@ it('shows that somebody has signed out before the platform has let go of their s
   await signedOut;
 });
 
-it('leaves nothing of a person in the window or to their web pages when somebody else signs in', async () => {
+it('resets the window and revokes paired web pages when another account signs in', async () => {
   const app = await signInWithoutProject(async (account) => buildQuietHost(account));
   await app.signedIn;
   app.arrive();
@@ -155,6 +155,6 @@ it('leaves nothing of a person in the window or to their web pages when somebody
   await app.session.runSignInFlow();
   expect(app.told()).toEqual([true, true, false, true]);
   expect(app.forgetPairings).toHaveBeenCalledTimes(1);
-  await app.session.runSignInFlow(); // once more, as the same person
+  await app.session.runSignInFlow(); // the same account again
   expect(app.told().slice(4)).toEqual([true]);
 });

@@ -23,11 +23,11 @@ import type { SignInResult } from './sign-in';
 import type { Stores } from './stores';
 import type { TokenStore } from './token-store';
 
-/** Signs in and out: brings up everything a person needs before they can chat, and takes it down again. */
+/** Signs the student in and out, and starts and stops everything that runs for the account. */
 export interface Session {
-  /** Signs in at start-up as far as that is possible without the person; never fails. */
+  /** Signs in at start-up if a token is available; never fails. */
   initAuth(): Promise<void>;
-  /** Lets the person sign in with their browser, and shows the window again; never fails. */
+  /** Signs in through the student's browser, then focuses the window; never fails. */
   runSignInFlow(): Promise<void>;
   deactivateAgent(): Promise<void>;
 }
@@ -46,24 +46,24 @@ export interface SessionOptions {
   stores: Stores;
   signInWithBrowser(): Promise<SignInResult>;
   focusWindow(): void;
-  /** Locks out the web pages that the person had paired. */
+  /** Revokes the access of all paired web pages. */
   forgetPairings(): void;
-  /** Keeps what pages beside the chat have stored for one person from the next; null while nobody knows who it is. */
+  /** Clears what preview pages have stored for another account. Null while the account is unknown. */
   setPerson(accountKey: string | null): Promise<void>;
 }
 
 const NETWORK_LIMIT_MS = 15_000;
-/** Long enough for a project that is on this computer already. */
-const KNOWN_LIMIT_MS = 5_000;
-/** A key store that takes longer waits for the person. */
-const KEY_STORE_PATIENCE_MS = 1_500;
+/** Shorter than `NETWORK_LIMIT_MS`, because the last project of a known account is usually on this computer already. */
+const KNOWN_ACCOUNT_LIMIT_MS = 5_000;
+/** A key store that takes longer is probably waiting for the student to unlock it. */
+const KEY_STORE_NOTICE_MS = 1_500;
 
 export function createSession(options: SessionOptions): Session {
   const { state, config, hosts, learning, transitions, assembly, sync, tokens, stores, news } = options;
   const { conversations, scopes } = stores;
   const announce = () => options.sendToRenderer('AUTH_STATE_CHANGED', state.getAuthState());
 
-  /** Tells whether the person is signed in now; `how` completes the sentence in the log when not. */
+  /** Returns whether the sign-in succeeded. `how` is for the log, such as "with stored token". */
   async function activateAgent(token: string, source: Account['source'], how: string): Promise<boolean> {
     try {
       await activateAgentNow(token, source);
@@ -71,7 +71,7 @@ export function createSession(options: SessionOptions): Session {
     } catch (error) {
       console.error(`[ZOLT] failed to activate ${how}:`, error);
       await leaveSession({ denial: 'Account activation failed.', cardReason: 'signed_out' });
-      state.clear(reportOf(error)); // their browser has told them that they are signed in
+      state.clear(reportOf(error)); // the page shows this problem, since the browser has reported success
       announce();
       return false;
     }
@@ -95,7 +95,7 @@ export function createSession(options: SessionOptions): Session {
       stores.accounts,
     );
     const accountKey = accountKeyFor(token, accountId);
-    // Somebody else: nothing that the person before has left may stay, neither in their web pages nor in the window.
+    // If another account signs in, revokes the previous account's paired pages and resets the window.
     if (lastKey !== undefined && lastKey !== accountKey) options.forgetPairings();
     if (formerKey !== undefined && formerKey !== accountKey) announce();
     await options.setPerson(accountId === null ? null : accountKey);
@@ -116,26 +116,26 @@ export function createSession(options: SessionOptions): Session {
       projectsBase: base,
       firstFolder: config.workspaceRoot ?? lastFolder,
     });
-    const isLate = await isStillPending(opened, isKnown ? KNOWN_LIMIT_MS : NETWORK_LIMIT_MS);
+    const isLate = await isStillPending(opened, isKnown ? KNOWN_ACCOUNT_LIMIT_MS : NETWORK_LIMIT_MS);
     const home = config.workspaceRoot ?? freeRootPath(base);
     if (!hosts.front && !offline) await news.fetchForFolder(account, home);
-    // In turn with the project, which may arrive at this very moment.
+    // Queued, because the last project may be opening at the same time.
     await transitions.enqueueHostTransition(async () => {
       if (!hosts.front) hosts.commitBuiltAgentHost(await assembly.buildAgentHost(account));
       if (!offline && !isLate) await resumeNewestOfCloud(account);
     });
     state.setReady();
     announce();
-    if (isLate) void takeUpLateProject(account, opened);
+    if (isLate) void resumeLateProject(account, opened);
   }
 
-  /** The last one's web pages are still paired when they did not sign out. */
+  /** Returns the key of the last account. Its web pages are still paired if the student has not signed out. */
   function lastAccountKey(): string | undefined {
     const accountId = stores.accounts.getLastAccountId();
     return accountId === null ? undefined : accountKeyFor('', accountId);
   }
 
-  /** The platform knows only projects. Another folder opens again by itself when it was on screen last. */
+  /** Reopens the last folder if it has no project on the platform, since sync reopens only projects. */
   async function openImportedFolder(account: Account, last: string | undefined): Promise<void> {
     const folders = await listLocalProjects(account.projectsBase);
     const imported = folders.find(({ folderPath, meta }) => folderPath === last && meta === null);
@@ -146,36 +146,34 @@ export function createSession(options: SessionOptions): Session {
     );
   }
 
-  /**
-   * A project that is still being downloaded opens once it is there, with the newest conversation; the person need not
-   * wait for that.
-   */
-  async function takeUpLateProject(account: Account, opened: Promise<void>): Promise<void> {
+  /** Waits in the background for a slow project to open, then resumes the newest conversation. */
+  async function resumeLateProject(account: Account, opened: Promise<void>): Promise<void> {
     const home = hosts.currentWorkspaceRoot;
     try {
       await opened;
       const before = hosts.front;
       await transitions.enqueueHostTransition(async () => {
         const folder = sync.getActiveProject()?.folderPath ?? home;
-        if (hosts.currentWorkspaceRoot === folder) await resumeNewestOfCloud(account); // they have not gone elsewhere
+        // Otherwise the student has opened another folder meanwhile.
+        if (hosts.currentWorkspaceRoot === folder) await resumeNewestOfCloud(account);
       });
       const hasOpened = sync.getActiveProject() !== null || hosts.front !== before;
-      if (hasOpened && state.readyAccount === account) announce(); // lets the page look again
+      if (hasOpened && state.readyAccount === account) announce(); // makes the page reload its data
     } catch (error) {
       console.error('[ZOLT] the last project did not open:', error);
     }
   }
 
   async function deactivateAgentNow(): Promise<void> {
-    tokens.clearToken(); // first of all, in case the app is ended meanwhile
+    tokens.clearToken(); // first, in case the app exits before the rest is done
     learning.end();
     options.forgetPairings();
     const left = leaveSession({ denial: 'User signed out.', cardReason: 'turn_cancelled' });
-    announce(); // the platform may take its time to let go
+    announce(); // before `await left`, because the platform may be slow to answer
     await left;
   }
 
-  /** Ends everything that works for the person who was signed in. */
+  /** Stops everything that runs for the signed-in account. */
   async function leaveSession(ending: HostEnding): Promise<void> {
     const hadAccount = state.currentAccount !== undefined;
     state.clear();
@@ -196,7 +194,7 @@ export function createSession(options: SessionOptions): Session {
     }
   }
 
-  /** Somebody who is new to this computer goes on with their newest conversation from elsewhere. */
+  /** Opens the account's newest conversation from the cloud if this computer has none yet. */
   async function resumeNewestOfCloud(account: Account): Promise<void> {
     const isWanted = () => {
       const localMessages = hosts.front?.host.snapshotConversation().messages.length ?? 0;
@@ -218,9 +216,9 @@ export function createSession(options: SessionOptions): Session {
   }
 
   async function readStoredToken(): Promise<string | null> {
-    const patience = setTimeout(() => options.sendToRenderer('KEY_STORE_AWAITED'), KEY_STORE_PATIENCE_MS);
+    const noticeTimer = setTimeout(() => options.sendToRenderer('KEY_STORE_AWAITED'), KEY_STORE_NOTICE_MS);
     const stored = await tokens.loadToken();
-    clearTimeout(patience);
+    clearTimeout(noticeTimer);
     return stored;
   }
 
@@ -229,8 +227,8 @@ export function createSession(options: SessionOptions): Session {
     if (config.devToken) await activateAgent(config.devToken, 'dev', 'with dev token');
   }
 
-  async function enterWith(token: string): Promise<void> {
-    tokens.clearToken(); // the old one may be somebody else's, and the new one may never be stored
+  async function signInWith(token: string): Promise<void> {
+    tokens.clearToken(); // the old token may be another account's, and storing the new one may fail
     try {
       await tokens.storeToken(token);
     } catch (error) {
@@ -241,13 +239,15 @@ export function createSession(options: SessionOptions): Session {
 
   return {
     initAuth() {
-      const reading = readStoredToken(); // taking over from a daemon, which comes first, needs the key store too
+      // Not queued, so that the student learns of a locked key store at once. The takeover from a daemon comes first in
+      // the queue, and waits for the key store too.
+      const reading = readStoredToken();
       return state.enqueueSessionTransition(async () => signInAtStart(await reading));
     },
     async runSignInFlow() {
       const result = await options.signInWithBrowser();
       if (result.ok) {
-        await state.enqueueSessionTransition(() => enterWith(result.token));
+        await state.enqueueSessionTransition(() => signInWith(result.token));
         options.focusWindow();
       } else {
         const { reason, detail } = result;

@@ -25,7 +25,7 @@ const folderOnScreen = async ({ ask }: Asked) => (await ask('APP_INFO')).workspa
 const findFolder = async ({ ask }: Asked, path: string) =>
   (await ask('SYNC_LIST_LOCAL')).find(({ folderPath }) => folderPath === path);
 
-it('makes a copied folder a project of its own, when it is opened and at the next start', async () => {
+it('unlinks a copied folder from the original’s project, when it is opened and at the next start', async () => {
   const { ask } = await restart();
   const cats = await ask('SYNC_NEW_PROJECT', { name: 'Cats', slug: 'cats' });
   await writeFile(join(cats.folderPath, 'game.js'), 'play()');
@@ -48,7 +48,7 @@ it('makes a copied folder a project of its own, when it is opened and at the nex
   expect(await findFolder(next, cats.folderPath)).toMatchObject({ projectId: cats.projectId });
 });
 
-it('lets chats, mission and permissions follow a folder that was renamed while the app was closed', async () => {
+it('keeps chats, mission and permissions of a folder that was renamed while the app was closed', async () => {
   const { ask } = await restart();
   const { folderPath } = await ask('SYNC_NEW_PROJECT', { name: 'Cats', slug: 'cats' });
   await ask('PERMISSIONS_SET', { action: 'setMode', mode: 'auto' });
@@ -68,7 +68,7 @@ it('lets chats, mission and permissions follow a folder that was renamed while t
   expect(await stateOf(next)).toEqual(before);
 });
 
-it('gives a folder nothing of another account, whatever name its notes tell', async () => {
+it('gives a folder no permissions of another account, even if its metadata names that account’s folder', async () => {
   const stores = openStores(join(computer.folder, 'data'));
   const [mine = '', theirs = ''] = ['mine', 'theirs'].map((account) => join(computer.folder, account));
   stores.permissions.setPermissionMode(join(theirs, 'game'), 'auto');
@@ -79,7 +79,7 @@ it('gives a folder nothing of another account, whatever name its notes tell', as
   expect(stores.permissions.getPermissions(join(mine, 'trap')).mode).toBe('ask');
 });
 
-it('keeps apart what belongs to two folders when one was renamed to the other’s old name', async () => {
+it('keeps the chats of two folders apart when one was renamed to the other’s old name', async () => {
   const stores = openStores(join(computer.folder, 'data'));
   const base = join(computer.folder, 'projects');
   const renamed = { 'game 3': 'game 2', 'game 2': 'game', game: 'old game' };
@@ -95,7 +95,7 @@ it('keeps apart what belongs to two folders when one was renamed to the other’
   expect(chatsIn(Object.values(renamed))).toEqual(before);
 });
 
-it('takes in a project’s folder under the name that it gets, and a second one as other work', async () => {
+it('keeps an imported folder linked to its project under a new name, but not a second copy', async () => {
   const { ask } = await restart();
   const { folderPath, projectId } = await ask('SYNC_NEW_PROJECT', { name: 'Cats', slug: 'cats' });
   const [first = '', second = ''] = ['from school', 'once more'].map((name) => join(computer.folder, name));
@@ -111,7 +111,7 @@ it('takes in a project’s folder under the name that it gets, and a second one 
   expect(await ask('SYNC_GET_ACTIVE')).toBe(null);
 });
 
-it('takes a folder whose project the platform does not find for one without a project', async () => {
+it('treats a folder as unlinked when the platform does not know its project', async () => {
   const { ask } = await restart();
   const { folderPath } = await ask('SYNC_NEW_PROJECT', { name: 'Cats', slug: 'cats' });
   const unknown = JSON.stringify({ projectId: 'somebody-elses', slug: 'cats' });
@@ -129,7 +129,7 @@ it('takes a folder whose project the platform does not find for one without a pr
   expect(await folderOnScreen(next)).toBe(folderPath);
 });
 
-it('opens the project that was on screen last, also when the notes on it are lost', async () => {
+it('reopens the last project, even if its metadata was deleted', async () => {
   const { ask } = await restart();
   const cats = await ask('SYNC_NEW_PROJECT', { name: 'Cats', slug: 'cats' });
   await writeFile(join(cats.folderPath, 'game.js'), 'play()');

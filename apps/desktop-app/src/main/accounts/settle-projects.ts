@@ -8,11 +8,14 @@ import { freeRootPath } from './project-folders';
 import type { Person } from './session-state';
 import type { Stores } from './stores';
 
-/** Brings the account's projects together in its folder, once each, and lets its conversations follow. Never fails. */
+/** Moves the account's projects into its folder, removes duplicates and updates the stored paths. Never fails. */
 export async function settleProjects(
   { token, projectsBase, accountKey }: Person,
   accountId: string,
-  /** Null when the platform did not tell: what only it can say whose it is stays for the next time. */
+  /**
+   * Ids of the account's projects. Null if the platform did not answer: folders of unclear ownership then stay where
+   * they are.
+   */
   ownedSet: ReadonlySet<string> | null,
   stores: Stores,
   sync: Pick<SyncHost, 'unlinkGoneProjects'>,
@@ -45,7 +48,7 @@ export async function settleProjects(
   }
 }
 
-/** Takes up what became of the folders while the app was closed: copies, and new names. Never fails. */
+/** Handles project folders that were copied or renamed while the app was closed. Never fails. */
 export async function settleFolders(projectsBase: string, stores: Stores): Promise<void> {
   try {
     const projects = await listLocalProjects(projectsBase);
@@ -55,15 +58,16 @@ export async function settleFolders(projectsBase: string, stores: Stores): Promi
     const renamed = keepers.filter(({ slug, meta }) => slug !== meta.slug);
     const others = projects.filter((project) => !renamed.some((one) => one === project));
     const kept = new Set([freeRootPath(projectsBase), ...others.map(({ folderPath }) => folderPath)]);
-    // Notes can be edited: they must not lead to what belongs to another account.
+    // Metadata can be edited: a slug must not point into another account's folder.
     const isGone = (folder: string) => dirname(folder) === projectsBase && !kept.has(folder);
     const moves = renamed
       .map(({ folderPath, meta }) => [join(projectsBase, meta.slug), folderPath] as const)
       .filter(([from]) => isGone(from));
-    // By way of names that no folder has: one may have got the name that another had.
-    const onTheWay = (folder: string) => `${folder}/`;
-    followFolders(new Map(moves.map(([from, to]) => [from, onTheWay(to)])), stores);
-    followFolders(new Map(moves.map(([, to]) => [onTheWay(to), to])), stores);
+    // Updates the stored paths in two steps, by way of temporary paths: a folder may have taken another folder's old
+    // name.
+    const temporaryPathOf = (folder: string) => `${folder}/`;
+    followFolders(new Map(moves.map(([from, to]) => [from, temporaryPathOf(to)])), stores);
+    followFolders(new Map(moves.map(([, to]) => [temporaryPathOf(to), to])), stores);
     for (const { folderPath } of renamed) await renewSlug(folderPath);
   } catch (error) {
     console.error('[ZOLT] the folders of the projects were not settled:', error);
@@ -77,7 +81,7 @@ function followFolders(pathRewrites: ReadonlyMap<string, string>, stores: Stores
   }
 }
 
-/** The folder of the same project that stays, for each one that was deleted. */
+/** Maps each deleted folder to the remaining folder of the same project. */
 function successorsOf(
   removed: readonly string[],
   { gcCandidates }: ReconcileReport,

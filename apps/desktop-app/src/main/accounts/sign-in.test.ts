@@ -2,14 +2,14 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { performSignInFlow, SIGN_IN_TIMEOUT_MS } from './sign-in';
 
 const signInUrl = 'https://platform.test/connect?state=old&lang=ko';
-const handOver = vi.fn();
+const showUrl = vi.fn();
 beforeEach(() => vi.spyOn(console, 'warn').mockImplementation(() => {}));
 afterEach(() => {
   vi.useRealTimers();
-  handOver.mockClear();
+  showUrl.mockClear();
 });
 
-/** Begins to sign in and answers the address that the browser was to show. */
+/** Starts a sign-in and returns the URL that the browser was asked to open. */
 async function begin(openUrl: (url: string) => Promise<void> = async () => {}) {
   let opened = '';
   const result = performSignInFlow({
@@ -18,7 +18,7 @@ async function begin(openUrl: (url: string) => Promise<void> = async () => {}) {
       opened = url;
       return openUrl(url);
     },
-    handOver,
+    showUrl,
   });
   await vi.waitFor(() => expect(opened).not.toBe(''));
   const page = new URL(opened);
@@ -26,7 +26,7 @@ async function begin(openUrl: (url: string) => Promise<void> = async () => {}) {
   return { result, page, state, callback };
 }
 
-test('takes the token from the page it opened, and from nothing else', async () => {
+test('accepts the token only from the page that it opened', async () => {
   const { result, page, state, callback } = await begin();
   expect(page.searchParams.getAll('state')).toEqual([expect.stringMatching(/^[\w-]{22}$/)]);
   expect(page.searchParams.get('lang')).toBe('ko');
@@ -47,14 +47,14 @@ test('takes the token from the page it opened, and from nothing else', async () 
   await expect(fetch(callback)).rejects.toThrow();
 });
 
-test('gives the person the address when no browser opens, and goes on waiting', async () => {
+test('gives the student the URL when no browser opens, and keeps waiting', async () => {
   const { result, page, state, callback } = await begin(() => Promise.reject(new Error('no browser')));
-  await vi.waitFor(() => expect(handOver.mock.calls).toEqual([[page.href]]));
+  await vi.waitFor(() => expect(showUrl.mock.calls).toEqual([[page.href]]));
   await fetch(`${callback}?state=${state}&token=t`);
   expect(await result).toEqual({ ok: true, token: 't' });
 });
 
-test('gives up after a while, and at once without an address', async () => {
+test('fails after a timeout, and at once without a valid URL', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const { result, state, callback } = await begin();
   vi.advanceTimersByTime(SIGN_IN_TIMEOUT_MS);
@@ -62,6 +62,6 @@ test('gives up after a while, and at once without an address', async () => {
   const late = await fetch(`${callback}?state=${state}&token=t`);
   expect([late.status, await late.text()]).toEqual([410, expect.stringContaining('시간이 지났어요')]);
 
-  const nowhere = performSignInFlow({ signInUrl: 'platform', openUrl: async () => {}, handOver });
+  const nowhere = performSignInFlow({ signInUrl: 'platform', openUrl: async () => {}, showUrl });
   expect(await nowhere).toMatchObject({ ok: false, reason: 'internal' });
 });

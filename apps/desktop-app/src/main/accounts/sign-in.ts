@@ -12,29 +12,29 @@ export type SignInResult =
   { ok: true; token: string } | { ok: false; reason: 'internal' | 'timeout'; detail?: string };
 
 export interface SignInOptions {
-  /** The page on which people sign in. It sends the browser back with their token. */
+  /** URL of the sign-in page, which redirects the browser to the app with the token. */
   signInUrl: string;
-  /** Shows an address in the person's browser; rejects when that is not possible. */
+  /** Opens a URL in the student's browser; rejects if that fails. */
   openUrl(url: string): Promise<void>;
-  /** Gives the person the address when it could not be shown: they open it themselves. */
-  handOver(address: string): void;
+  /** Called with the URL if the browser did not open, so that the student can open it. */
+  showUrl(url: string): void;
 }
 
 interface CallbackAnswer {
   status: number;
   contentType: string;
   body: string;
-  /** Only the page that this sign-in has opened can send one. */
+  /** Set only if the request has the `state` of this sign-in. */
   token?: string;
 }
 
 export const SIGN_IN_TIMEOUT_MS = 5 * 60_000;
 
-/** Lets the person sign in with their browser, which brings the token to a port that is open until then. */
+/** Signs in through the student's browser, which sends the token to a temporary local port. */
 export async function performSignInFlow({
   signInUrl,
   openUrl,
-  handOver,
+  showUrl,
 }: SignInOptions): Promise<SignInResult> {
   if (!URL.canParse(signInUrl)) return { ok: false, reason: 'internal', detail: `no address: ${signInUrl}` };
   const state = randomBytes(16).toString('base64url');
@@ -54,7 +54,7 @@ export async function performSignInFlow({
   const result = await new Promise<SignInResult>((resolve) => {
     const answer = forOwnUser(({ url = '' }, response) => {
       const { status, contentType, body, token } = answerCallback(url, state, isOver);
-      // The address holds the token: no copy of the page may stay in the browser.
+      // The URL contains the token, so the browser must not cache the page.
       const headers = { 'Content-Type': contentType, 'Cache-Control': 'no-store', Connection: 'close' };
       response.writeHead(status, headers).end(body);
       if (token) resolve({ ok: true, token });
@@ -63,13 +63,13 @@ export async function performSignInFlow({
     timer = setTimeout(resolve, SIGN_IN_TIMEOUT_MS, { ok: false, reason: 'timeout' });
     openUrl(page.href).catch((error) => {
       console.warn(`[ZOLT] the browser did not open: ${errorMessageOf(error)}`);
-      handOver(page.href);
+      showUrl(page.href);
     });
   });
   clearTimeout(timer);
   isOver = true;
   if (result.ok) server.close();
-  else server.unref(); // until the app ends, it tells whoever comes back too late what has happened
+  else server.unref(); // answers late callbacks until the app exits
   return result;
 }
 
@@ -81,15 +81,15 @@ export async function spawnLoopback(): Promise<{ server: Server; port: number }>
 
 function answerCallback(target: string, expectedState: string, isOver: boolean): CallbackAnswer {
   const base = 'http://127.0.0.1';
-  const address = URL.canParse(target, base) ? new URL(target, base) : undefined;
-  if (address?.pathname !== '/callback') return { status: 404, contentType: 'text/plain', body: 'Not found' };
+  const url = URL.canParse(target, base) ? new URL(target, base) : undefined;
+  if (url?.pathname !== '/callback') return { status: 404, contentType: 'text/plain', body: 'Not found' };
 
   const page = (status: number, title: CatalogueKey, message: CatalogueKey) => ({
     status,
     contentType: 'text/html; charset=utf-8',
     body: landingHtml(mt(title), mt(message)),
   });
-  const { searchParams } = address;
+  const { searchParams } = url;
   if (searchParams.get('state') !== expectedState) {
     return page(400, 'authPage.signInFailed.title', 'authPage.stateMismatch.message');
   }

@@ -13,7 +13,7 @@ import { initProjectPorts, type ProjectPorts } from '@zolt/agent-runtime/preview
 import { initMissionStore, type MissionStore } from '../learning/mission-store';
 import { openPackStarters, type PackStarters } from '../learning/starters/pack-starters';
 
-/** What this computer keeps of the people who use it. Each store reads its file when it is first asked. */
+/** The data that this computer stores for its accounts, except tokens. Each store reads its file on first use. */
 export interface Stores {
   accounts: AccountStore;
   conversations: LocalConversations;

@@ -13,7 +13,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-test('keeps a token that nobody else can read, until the person signs out', async () => {
+test('stores a token encrypted until the student signs out', async () => {
   expect(await store.loadToken()).toBeNull();
   await store.storeToken('secret-token');
   const file = join(folder, 'data', 'zolt-token.bin');
@@ -25,7 +25,7 @@ test('keeps a token that nobody else can read, until the person signs out', asyn
   expect(await store.loadToken()).toBeNull();
 });
 
-test('seals what an older version left readable, and gives up what cannot be opened', async () => {
+test('encrypts a token that an older version stored as plain text, and ignores unreadable ones', async () => {
   await store.storeToken('new');
   const file = join(folder, 'data', 'zolt-token.bin');
   const sealed = readFileSync(file);
@@ -38,7 +38,7 @@ test('seals what an older version left readable, and gives up what cannot be ope
   }
 });
 
-test('gives paired pages the same token after every start', async () => {
+test('keeps the token for paired pages after a restart', async () => {
   const token = await store.loadOrCreateOfficeToken(() => 'first');
   expect([token, await store.loadOrCreateOfficeToken(() => 'second')]).toEqual(['first', 'first']);
   store.clearOfficeToken();

@@ -3,13 +3,13 @@ import { join } from 'node:path';
 import { onceFree, replaceFile } from '@zolt/agent-runtime/storage/replace-file';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
 
-/** Keeps the tokens of whoever is signed in. Neither ever lies readable on the disk. */
+/** Stores the sign-in token and the token for paired web pages, both encrypted. */
 export interface TokenStore {
   storeToken(token: string): Promise<void>;
-  /** Null when there is none that can be used. */
+  /** Null if there is no usable token. */
   loadToken(): Promise<string | null>;
   clearToken(): void;
-  /** What paired web pages prove themselves with: the same from one start to the next. */
+  /** Returns the token that authenticates paired web pages; it stays the same after a restart. */
   loadOrCreateOfficeToken(makeToken: () => string): Promise<string>;
   storeOfficeToken(token: string): Promise<void>;
   clearOfficeToken(): void;
@@ -33,20 +33,20 @@ export function createTokenStore({ app, secrets }: Pick<DesktopShell, 'app' | 's
       const bytes = readFileSync(pathOf(name));
       const sealed = await secrets.open(bytes);
       if (sealed !== null) return sealed || null;
-      // Older versions wrote the token as it is where the system had no key store.
+      // Older versions stored plain text if the system had no key store.
       const token = bytes.toString('utf8').trim();
-      if (!PLAIN_TOKEN.test(token)) return null; // sealed by a key store that this version cannot ask
+      if (!PLAIN_TOKEN.test(token)) return null; // sealed by a key store that this version does not support
       await write(name, token);
       return token;
     } catch {
-      return null; // the person signs in again, or the page is paired anew
+      return null; // the student signs in again, or pairs the page again
     }
   }
 
   function clear(name: string): void {
     try {
-      onceFree(() => rmSync(pathOf(name), { force: true })); // left there, it would sign in whoever comes next
-      rmSync(`${pathOf(name)}.tmp`, { force: true }); // of a write that was cut short
+      onceFree(() => rmSync(pathOf(name), { force: true })); // a leftover token would sign in the next user
+      rmSync(`${pathOf(name)}.tmp`, { force: true }); // left over from an interrupted write
     } catch (error) {
       console.warn('[ZOLT] a token file was not removed:', error);
     }
@@ -60,7 +60,7 @@ export function createTokenStore({ app, secrets }: Pick<DesktopShell, 'app' | 's
       const stored = await read(OFFICE_TOKEN_FILE);
       if (stored !== null) return stored;
       const token = makeToken();
-      await write(OFFICE_TOKEN_FILE, token).catch(() => undefined); // it serves until the app ends
+      await write(OFFICE_TOKEN_FILE, token).catch(() => undefined); // the token still works until the app exits
       return token;
     },
     storeOfficeToken: (token) => write(OFFICE_TOKEN_FILE, token),

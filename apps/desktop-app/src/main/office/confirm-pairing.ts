@@ -6,7 +6,7 @@ import type { OpenAtLogin } from '../system/open-at-login';
 const ALLOW = 0;
 const DENY = 1;
 
-/** Asks the student whether a web page may use the agent, and whether it should find it after every start. */
+/** Asks the student whether a web page may use the agent, and whether the web office should open at login. */
 export async function confirmPairing(
   { dialogs }: Pick<DesktopShell, 'dialogs'>,
   openAtLogin: OpenAtLogin,

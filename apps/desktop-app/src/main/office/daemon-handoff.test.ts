@@ -27,11 +27,11 @@ test.each([
   [{ token: null }, 'no_session'],
   [{ workspaceRoot: null, daemonScript: '/gone.js' }, 'no_session'],
   [{ daemonScript: '/gone.js' }, 'missing_daemon'],
-])('leaves the web office to nobody with %j', (change, reason) => {
+])('starts no daemon with %j', (change, reason) => {
   expect(planHandoff({ ...options(), ...change })).toEqual({ started: false, reason });
 });
 
-test('tells a program that cannot be started from one that runs', async () => {
+test('reports a program that cannot be started', async () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   const result = handOffToDaemon({ ...options(), execPath: join(folder, 'no-program') });
   expect(result).toEqual({ started: false, reason: 'missing_daemon' });
@@ -39,7 +39,7 @@ test('tells a program that cannot be started from one that runs', async () => {
   warn.mockRestore();
 });
 
-test('finds the last project again, as long as it is there', () => {
+test('remembers the last project folder while it exists', () => {
   const project = mkdtempSync(join(folder, 'project-'));
   rememberWorkspace(folder, project);
   expect(readLastWorkspace(folder)).toBe(project);

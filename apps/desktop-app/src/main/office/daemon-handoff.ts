@@ -6,16 +6,16 @@ import { replaceFile } from '@zolt/agent-runtime/storage/replace-file';
 import { environmentWith } from '../config';
 
 export interface HandoffOptions {
-  /** Runs a script without a window. */
+  /** The program that runs the daemon script without a window. */
   execPath: string;
   daemonScript: string;
   skillsDir: string;
-  /** The app's own data, which the daemon works with too. */
+  /** The app's data folder, which the daemon uses too. */
   userDataDir: string;
-  /** The folder that the agent goes on in. */
+  /** The folder in which the agent continues to work. */
   workspaceRoot: string | null;
   token: string | null;
-  /** With it, paired pages need not ask again. */
+  /** Lets pages that are already paired connect without asking again. */
   officeToken?: string;
   appVersion: string;
   keepRunning: boolean;
@@ -24,7 +24,7 @@ export interface HandoffOptions {
 export type HandoffResult =
   { started: true } | { started: false; reason: 'not_wanted' | 'no_session' | 'missing_daemon' };
 
-/** Marks a start of the app that opens no window. */
+/** Command-line flag for a start that opens no window, but only starts the daemon. */
 export const HANDOFF_FLAG = '--daemon-handoff';
 
 const LAST_WORKSPACE_FILE = 'last-workspace.json';
@@ -40,7 +40,7 @@ export function planHandoff(options: HandoffOptions): HandoffResult {
   return existsSync(daemonScript) ? { started: true } : { started: false, reason: 'missing_daemon' };
 }
 
-/** Leaves the web office to a program that outlives the app. */
+/** Starts the daemon, which keeps the web office open after the app has exited. */
 export function handOffToDaemon(options: HandoffOptions): HandoffResult {
   const plan = planHandoff(options);
   if (!plan.started) return plan;
@@ -53,7 +53,7 @@ export function handOffToDaemon(options: HandoffOptions): HandoffResult {
       ZOLT_APP_VERSION: appVersion,
     }),
     detached: true,
-    windowsHide: true, // it would get a console of its own, in a window
+    windowsHide: true, // otherwise Windows opens a console window
     stdio: 'ignore',
   });
   child.on('error', (error) => console.warn('[ZOLT] the daemon did not start:', error));
@@ -61,18 +61,18 @@ export function handOffToDaemon(options: HandoffOptions): HandoffResult {
   return child.pid === undefined ? { started: false, reason: 'missing_daemon' } : plan;
 }
 
-/** Beside a packaged app, else in the app's own folder. */
+/** Returns the path of the daemon script: beside a packaged app, otherwise in the app's own folder. */
 export function resolveDaemonScript(resourcesDir: string | null, appDir: string): string {
   const places = [resourcesDir ?? appDir, appDir].map((folder) => join(folder, 'daemon', 'index.js'));
   return places.find(existsSync) ?? join(appDir, 'daemon', 'index.js');
 }
 
-/** For a start at login, when nobody has opened a project yet. */
+/** Saves the folder of the open project, for a start at login. */
 export function rememberWorkspace(userDataDir: string, folderPath: string | null): void {
   try {
     replaceFile(join(userDataDir, LAST_WORKSPACE_FILE), JSON.stringify({ folderPath }));
   } catch {
-    // The next login then starts nothing.
+    // Not fatal: only a start at login needs the folder.
   }
 }
 

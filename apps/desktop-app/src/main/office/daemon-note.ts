@@ -4,41 +4,44 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { replaceFile } from '@zolt/agent-runtime/storage/replace-file';
 
-const NOTE_FILE = 'daemon.pid';
-/** What `handOffToDaemon` starts. The number in an old note may be another program's by now. */
+const PID_FILE = 'daemon.pid';
+/** Matches the daemon's command line. The process id in an old file may belong to another program by now. */
 const DAEMON_COMMAND = /--workspace .*--skills .*--user-data-dir=/;
 
 const run = promisify(execFile);
 
-/** Lets the app find this daemon also while it is too busy to answer. False when another one runs already. */
-export async function noteDaemon(userDataDir: string): Promise<boolean> {
+/**
+ * Saves this daemon's process id, so that the app can find the daemon even if it hangs. Returns false if another daemon
+ * runs.
+ */
+export async function saveDaemonPid(userDataDir: string): Promise<boolean> {
   if (await findDaemon(userDataDir)) return false;
-  const note = join(userDataDir, NOTE_FILE);
+  const pidFile = join(userDataDir, PID_FILE);
   try {
-    replaceFile(note, String(process.pid));
+    replaceFile(pidFile, String(process.pid));
   } catch (error) {
     console.warn('[ZOLT] the daemon could not leave its note:', error);
   }
-  process.on('exit', () => rmSync(note, { force: true }));
+  process.on('exit', () => rmSync(pidFile, { force: true }));
   return true;
 }
 
-/** The process id of the daemon that works with what is stored there. */
+/** Returns the process id of the daemon that uses this data folder. */
 export async function findDaemon(userDataDir: string): Promise<number | undefined> {
-  const pid = readNote(userDataDir);
+  const pid = readPid(userDataDir);
   if (pid === undefined || pid === process.pid) return undefined;
   return DAEMON_COMMAND.test(await commandOf(pid)) ? pid : undefined;
 }
 
-function readNote(userDataDir: string): number | undefined {
+function readPid(userDataDir: string): number | undefined {
   try {
-    return Number.parseInt(readFileSync(join(userDataDir, NOTE_FILE), 'utf8'), 10) || undefined;
+    return Number.parseInt(readFileSync(join(userDataDir, PID_FILE), 'utf8'), 10) || undefined;
   } catch {
     return undefined; // no daemon runs
   }
 }
 
-/** Empty when there is no such process. */
+/** Returns the command line of a process; empty if there is no such process. */
 async function commandOf(pid: number): Promise<string> {
   const [program, ...args] =
     process.platform === 'win32'

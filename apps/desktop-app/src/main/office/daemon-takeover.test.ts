@@ -31,7 +31,7 @@ async function listen(answer: RequestListener) {
   return { server, port: (server.address() as AddressInfo).port };
 }
 
-it('waits for a daemon that has its hands full when it is asked to leave', async () => {
+it('waits for a busy daemon that was asked to exit', async () => {
   const asked: unknown[] = [];
   const { server, port } = await listen(({ method }, response) => {
     asked.push(method);
@@ -40,11 +40,11 @@ it('waits for a daemon that has its hands full when it is asked to leave', async
     server.close();
     server.closeAllConnections();
   });
-  expect(await takeOver(port)).toBe('stranger'); // it has proved nothing
+  expect(await takeOver(port)).toBe('stranger'); // the server sent no proof
   expect(asked).toEqual(['GET', 'POST', 'GET', 'GET']);
 });
 
-it('sends away a daemon that shares its token, and nobody else can', async () => {
+it('ends a daemon only with proof of the shared token', async () => {
   const onStepAside = vi.fn(() => void daemon.close());
   const services = {
     port: 0,
@@ -67,7 +67,7 @@ it('sends away a daemon that shares its token, and nobody else can', async () =>
 });
 
 it.skipIf(process.platform === 'win32')(
-  'ends a daemon that has left its note and never answers',
+  'kills a daemon that has saved its process id but never answers',
   async () => {
     const script = join(userDataDir, 'daemon.mjs');
     writeFileSync(script, 'process.on("SIGTERM", () => {}); setInterval(() => {}, 1000); console.log("up")');
@@ -87,7 +87,7 @@ it.skipIf(process.platform === 'win32')(
     server.closeAllConnections();
 
     const bystander = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)'], { stdio: 'ignore' });
-    writeFileSync(join(userDataDir, 'daemon.pid'), String(bystander.pid)); // the number can be another program's by now
+    writeFileSync(join(userDataDir, 'daemon.pid'), String(bystander.pid)); // the process id may have been reused
     expect(await takeOver(port)).toBe('nobody');
     bystander.kill('SIGINT');
     expect(await once(bystander, 'exit')).toEqual([null, 'SIGINT']);

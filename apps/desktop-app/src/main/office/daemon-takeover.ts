@@ -10,11 +10,11 @@ import { findDaemon } from './daemon-note';
 export interface TakeoverOptions {
   port: number;
   userDataDir: string;
-  /** Asked for only when there is a daemon: it can take a while. */
+  /** Called only if a daemon seems to run, because reading the key store can take a while. */
   officeToken(): Promise<string>;
 }
 
-/** Who had the web office's port. What paired pages have told a stranger there is no secret any more. */
+/** Which program listened on the web office's port. A stranger may have received the token of paired pages. */
 export type PortHolder = 'nobody' | 'daemon' | 'stranger';
 
 const CONNECT_LIMIT_MS = 300;
@@ -23,38 +23,35 @@ const STEP_ASIDE_LIMIT_MS = 3_000;
 const LEAVE_CHECK_LIMIT_MS = 300;
 const LEAVE_CHECK_PAUSE_MS = 100;
 const LEAVE_CHECKS = 30;
-/** For a daemon that runs for certain, and may only be slow. */
+/** Longer limit for a daemon that certainly runs and may only be slow. */
 const DAEMON_LIMIT_MS = 10_000;
 const SIGNAL_LIMIT_MS = 5_000;
 
-/**
- * Asks the program that keeps the web office open without the app to leave, and waits for it: until then it works with
- * what is stored. Never fails.
- */
+/** Makes a running daemon exit, because daemon and app use the same stored data. Never fails. */
 export async function takeOverFromDaemon(options: TakeoverOptions): Promise<PortHolder> {
   const { port, userDataDir } = options;
   if (await findDaemon(userDataDir)) {
     announce();
     await endDaemon(options);
-    return 'daemon'; // nobody else can have had the port
+    return 'daemon'; // a daemon runs, so no stranger can have had the port
   }
 
-  if (!(await isAnybodyThere(port))) return 'nobody';
+  if (!(await isPortListening(port))) return 'nobody';
   const health = await askHealth(port);
   if (!isRecord(health) || health.host !== 'daemon') return 'stranger';
   announce();
   try {
-    const isProven = await askToLeave(options, AbortSignal.timeout(STEP_ASIDE_LIMIT_MS));
-    for (let check = 0; check < LEAVE_CHECKS && !(await hasLeft(port)); check += 1) {
+    const isProven = await askToExit(options, AbortSignal.timeout(STEP_ASIDE_LIMIT_MS));
+    for (let check = 0; check < LEAVE_CHECKS && !(await isPortFree(port)); check += 1) {
       await wait(LEAVE_CHECK_PAUSE_MS);
     }
     return isProven ? 'daemon' : 'stranger';
   } catch {
-    return 'stranger'; // whoever does not answer cannot be asked
+    return 'stranger'; // without an answer, nothing proves that it was the daemon
   }
 }
 
-/** Whether somebody serves the web office already. */
+/** Whether a web office already answers on the port. */
 export async function isPortTaken(port: number): Promise<boolean> {
   return (await fetchHealth(port))?.ok ?? false;
 }
@@ -68,7 +65,7 @@ async function endDaemon(options: TakeoverOptions): Promise<void> {
   const limit = AbortSignal.timeout(DAEMON_LIMIT_MS);
   let hasAgreed = false;
   while (!limit.aborted) {
-    if (!hasAgreed) hasAgreed = await askToLeave(options, limit).catch(() => false); // it may not be listening yet
+    if (!hasAgreed) hasAgreed = await askToExit(options, limit).catch(() => false); // the daemon may not listen yet
     await wait(LEAVE_CHECK_PAUSE_MS);
     if (!(await findDaemon(userDataDir))) return;
   }
@@ -79,14 +76,14 @@ async function endDaemon(options: TakeoverOptions): Promise<void> {
     try {
       process.kill(pid, signal);
     } catch {
-      // It has ended meanwhile.
+      // The daemon has exited meanwhile.
     }
     while ((await findDaemon(userDataDir)) && performance.now() < deadline) await wait(LEAVE_CHECK_PAUSE_MS);
   }
 }
 
-/** Tells whether it was the daemon that has answered: only the two know the token. */
-async function askToLeave({ port, officeToken }: TakeoverOptions, signal: AbortSignal): Promise<boolean> {
+/** Returns whether the daemon itself answered: its proof needs the token, which no other program knows. */
+async function askToExit({ port, officeToken }: TakeoverOptions, signal: AbortSignal): Promise<boolean> {
   const token = await raceAbort(officeToken(), signal, 'The token is not known yet.');
   const nonce = randomUUID();
   const request: StepAsideRequest = { nonce, proof: proveToken(token, 'app', nonce) };
@@ -95,15 +92,15 @@ async function askToLeave({ port, officeToken }: TakeoverOptions, signal: AbortS
     body: JSON.stringify(request),
     signal,
   });
-  const answer: unknown = await response.json().catch(() => undefined); // not every program answers with JSON
+  const answer: unknown = await response.json().catch(() => undefined); // another program may not answer with JSON
   return isRecord(answer) && answer.proof === proveToken(token, 'daemon', nonce);
 }
 
-/** The system takes a connection also for a program that is too busy to answer. */
-async function isAnybodyThere(port: number): Promise<boolean> {
+/** Whether a program listens on the port, even if it is too busy to answer. */
+async function isPortListening(port: number): Promise<boolean> {
   const socket = connect(port, '127.0.0.1');
   try {
-    await once(socket, 'connect', { signal: AbortSignal.timeout(CONNECT_LIMIT_MS) }); // Windows refuses slowly
+    await once(socket, 'connect', { signal: AbortSignal.timeout(CONNECT_LIMIT_MS) }); // Windows is slow to refuse
     return true;
   } catch {
     return false;
@@ -112,17 +109,17 @@ async function isAnybodyThere(port: number): Promise<boolean> {
   }
 }
 
-/** Whoever is only slow to answer still has the port. */
-async function hasLeft(port: number): Promise<boolean> {
+/** Whether the port is free. A timeout means that a slow program still has it. */
+async function isPortFree(port: number): Promise<boolean> {
   try {
     await fetch(`http://127.0.0.1:${port}/health`, { signal: AbortSignal.timeout(LEAVE_CHECK_LIMIT_MS) });
     return false;
   } catch (error) {
-    return !(error instanceof DOMException); // the time was not over
+    return !(error instanceof DOMException); // a `DOMException` is a timeout
   }
 }
 
-/** Undefined when nobody answers, or nobody who is well. */
+/** Undefined if the server does not answer, or answers with an error. */
 async function askHealth(port: number): Promise<unknown> {
   const response = await fetchHealth(port);
   return response?.ok ? response.json().catch(() => undefined) : undefined;

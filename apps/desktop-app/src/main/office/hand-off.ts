@@ -14,12 +14,12 @@ import {
 import { isPortTaken } from './daemon-takeover';
 import { createOfficeToken } from './office-token';
 
-/** Gives the log its time to be written. */
-const LAST_WORDS_MS = 150;
+/** Time for the last log messages to be written. */
+const LOG_FLUSH_MS = 150;
 
 export type HandedOver = Pick<HandoffOptions, 'workspaceRoot' | 'token' | 'officeToken' | 'keepRunning'>;
 
-/** Leaves the web office to the daemon that ships beside the app. */
+/** Hands the web office over to the daemon that ships with the app. */
 export function handOffOffice({ app }: DesktopShell, given: HandedOver): HandoffResult {
   const { resourcesDir, appDir, executablePath, userDataDir, version } = app;
   return handOffToDaemon({
@@ -32,7 +32,7 @@ export function handOffOffice({ app }: DesktopShell, given: HandedOver): Handoff
   });
 }
 
-/** A start at login: the web office opens, the app itself does not. */
+/** Handles a start at login: starts the daemon for the web office, but not the app itself. */
 export async function runHandoffLaunch(shell: DesktopShell, config: AppConfig): Promise<void> {
   if (await isPortTaken(config.officePort ?? LOCAL_SERVER_PORT)) {
     console.log('[ZOLT] 이미 창구가 열려 있어 데몬을 세우지 않았습니다.');
@@ -50,6 +50,6 @@ export async function runHandoffLaunch(shell: DesktopShell, config: AppConfig): 
         : `[ZOLT] 데몬을 세우지 못했습니다 (${result.reason}).`,
     );
   }
-  await wait(LAST_WORDS_MS);
+  await wait(LOG_FLUSH_MS);
   shell.app.exit(0);
 }

@@ -2,15 +2,15 @@ import { isRecord } from '@zolt/agent-protocol/records';
 import { serviceAddress } from '@zolt/agent-runtime/service-client';
 
 /**
- * The maker's own sites. Whoever works on their pages names a local server in `ZOLT_OFFICE_ORIGINS`: here it could as
- * well be a student's project.
+ * The maker's own sites. Local servers are excluded, because one could serve a student's project. To develop the sites,
+ * set `ZOLT_OFFICE_ORIGINS`.
  */
 export const OFFICE_WEB_ORIGINS_BUILTIN =
   'https://qarn.invalid,https://www.qarn.invalid,https://zolt.invalid';
 
 const FETCH_LIMIT_MS = 4_000;
 
-/** The pages that may use the web office besides those that the app knows; none when the service does not say. */
+/** Fetches more origins that may use the web office; empty if the service does not answer. */
 export async function fetchOfficeOrigins({
   baseUrl,
   fetchImpl = fetch,
@@ -26,7 +26,7 @@ export async function fetchOfficeOrigins({
     const origins = isRecord(answer) && Array.isArray(answer.origins) ? answer.origins : [];
     return origins.filter((origin): origin is string => typeof origin === 'string' && origin.trim() !== '');
   } catch {
-    return []; // the app goes on with the pages that it knows
+    return []; // the known origins still work
   }
 }
 

@@ -2,16 +2,16 @@ import { randomUUID } from 'node:crypto';
 import { createSerialChain } from '@zolt/agent-runtime/serial-chain';
 import type { TokenStore } from '../accounts/token-store';
 
-/** What paired pages prove themselves with: the same from one start to the next, until the person signs out. */
+/** The token that authenticates paired web pages. It stays the same after a restart, until all pairings are revoked. */
 export interface OfficeToken {
-  /** The same promise until the token changes. */
+  /** Returns the same promise until the token changes. */
   read(): Promise<string>;
-  /** Also for the next start. The old token is gone from the disk at once. */
+  /** Sets a new token, also for the next start. Deletes the old one from the disk at once. */
   replace(token: string): void;
 }
 
 export function createOfficeToken(tokens: TokenStore, given?: string): OfficeToken {
-  const files = createSerialChain(); // the token that was chosen last has to be the one that stays
+  const files = createSerialChain(); // writes in order, so that the newest token is stored last
   let current = given === undefined ? undefined : Promise.resolve(given);
   return {
     read() {

@@ -41,7 +41,7 @@ async function pair(app: RunningMain): Promise<string> {
   return ((await (await call(app, 'POST', '/pair')).json()) as { token: string }).token;
 }
 
-it('ends the programs of the agent before it gives a page its token', async () => {
+it('stops the agent’s programs before a web page receives its token', async () => {
   const app = await start();
   const command = startCommand('sleep 60', { cwd: computer.folder, env: process.env });
   let hasEnded = false;
@@ -51,26 +51,26 @@ it('ends the programs of the agent before it gives a page its token', async () =
   expect([(await call(app, 'POST', '/pair')).status, hasEnded]).toEqual([200, true]);
 });
 
-it('still knows a page after the next start that was paired after a sign-out', async () => {
+it('still accepts a page after a restart if it was paired after a sign-out', async () => {
   const app = await start();
   await app.ask('SIGN_OUT');
   const token = await pair(app);
   expect((await call(await start(), 'GET', '/history', token)).status).toBe(200);
 });
 
-it('lets in no page any more that may have told its token to a stranger at the office’s port', async () => {
+it('rejects paired pages whose token a stranger on the office’s port may have seen', async () => {
   const token = await pair(await start());
   const stranger = createServer((_, response) => {
-    response.setHeader('connection', 'close').end('{"host":"daemon"}'); // or the call below would still reach it
+    response.setHeader('connection', 'close').end('{"host":"daemon"}'); // or the call below would reuse the connection
   }).listen(0, '127.0.0.1');
   await once(stranger, 'listening');
-  stranger.on('request', ({ method }) => method === 'POST' && stranger.close()); // it leaves when it is asked
+  stranger.on('request', ({ method }) => method === 'POST' && stranger.close()); // frees the port when the app asks
   const app = await start((stranger.address() as AddressInfo).port);
   expect((await call(app, 'GET', '/history', token)).status).toBe(401);
   expect((await call(await start(), 'GET', '/history', token)).status).toBe(401);
 });
 
-it('lets no message of a page into a mission, whose folder no pack has either', async () => {
+it('sends no message from a web page into a folder with a mission', async () => {
   const app = await start();
   const token = await pair(app);
   const say = async () => (await call(app, 'POST', '/chat', token, { text: 'Hello' })).status;

@@ -35,15 +35,15 @@ import { takeOverFromDaemon } from './daemon-takeover';
 import { fetchOfficeOrigins, mergeOrigins, OFFICE_WEB_ORIGINS_BUILTIN } from './office-origins';
 import { createOfficeToken, newOfficeToken } from './office-token';
 
-/** Lets paired web pages use what the window uses: one agent, one open conversation, one open project. */
+/** Serves paired web pages. They share the window's agent, open conversation and open project. */
 export interface Office {
-  /** Never fails: the status tells what came of it. */
+  /** Never fails: `getOfficeStatus` tells the result. */
   startOfficeServer(): Promise<void>;
   getOfficeStatus(): OfficeStatus;
-  /** Tells paired pages what concerns them of all that the window is told. */
+  /** Forwards those of the window's events that paired pages need. */
   mirror: SendToRenderer;
   officeToken(): Promise<string>;
-  /** Every paired page has to ask again. */
+  /** Revokes all pairings, so that every page has to ask again. */
   forgetPairings(): void;
   close(): Promise<void>;
 }
@@ -62,12 +62,12 @@ export interface OfficeOptions {
   sendToRenderer: SendToRenderer;
   appVersion: string;
   confirmPairing: LocalServerOptions['confirmPairing'];
-  /** How a program without a window serves. */
+  /** Set if this process is the daemon, which has no window. */
   daemon?: Pick<LocalServerOptions, 'onStepAside'>;
   userDataDir: string;
 }
 
-/** Before each attempt to hear of more pages: when the computer has just started, there may be no network yet. */
+/** Pauses before each attempt to fetch more origins. Just after a boot, the network may not be ready. */
 const ORIGIN_PAUSES_MS = [0, 5_000, 30_000, 120_000, 600_000];
 
 export function createOffice(options: OfficeOptions): Office {
@@ -85,41 +85,41 @@ export function createOffice(options: OfficeOptions): Office {
     token.replace(server?.revokePairings() ?? newOfficeToken());
   }
 
-  /** The key store that keeps the token may wait for the person: neither the sign-in nor the port has to. */
+  /** Accepts paired pages once their token is known. Runs in the background, because the key store may open late. */
   async function admitPairedPages(opened: LocalServer): Promise<void> {
     const reading = token.read();
     const known = await reading;
     if (token.read() === reading) opened.useToken(known);
   }
 
-  /** The window draws what is in front now, since it was not the window that asked for the change. */
-  async function withWindow<T>(change: Promise<T>): Promise<T> {
+  /** Updates the window after a change that a web page has requested. */
+  async function updateWindowAfter<T>(change: Promise<T>): Promise<T> {
     const result = await change;
     sendToRenderer('AUTH_STATE_CHANGED', state.getAuthState());
     return result;
   }
 
-  /** Whether a folder is worked on in the window alone: a pack has it, or a mission runs there. */
-  const isForMissions = (folder: string) =>
+  /** Whether only the window may work in the folder, because it belongs to a pack or has a mission. */
+  const isWindowOnly = (folder: string) =>
     stores.scopes.missionFolders().has(folder) || stores.missions.readMission(folder) !== null;
 
   async function enterFreeWorkspace(): Promise<void> {
-    if (!isForMissions(hosts.currentWorkspaceRoot)) return;
-    await withWindow(sync.switchToFreeMode());
-    if (isForMissions(hosts.currentWorkspaceRoot)) throw new Error('mission_folder_desktop_only');
+    if (!isWindowOnly(hosts.currentWorkspaceRoot)) return;
+    await updateWindowAfter(sync.switchToFreeMode());
+    if (isWindowOnly(hosts.currentWorkspaceRoot)) throw new Error('mission_folder_desktop_only');
   }
 
   async function switchProject(projectId: string): Promise<void> {
     const projects = await sync.listProjects();
     const folder = projects.find((project) => project.projectId === projectId)?.folderPath;
-    if (folder && isForMissions(folder)) throw new Error('mission_folder_desktop_only');
-    await withWindow(sync.switchProject(projectId));
+    if (folder && isWindowOnly(folder)) throw new Error('mission_folder_desktop_only');
+    await updateWindowAfter(sync.switchProject(projectId));
   }
 
   async function createProject(name: string): Promise<unknown> {
     const slug = projectSlugFromName(name);
     if (!slug) throw new Error('invalid_project_name');
-    return withWindow(sync.createProject({ name, slug }));
+    return updateWindowAfter(sync.createProject({ name, slug }));
   }
 
   async function getDeployState(): Promise<unknown> {
@@ -161,7 +161,7 @@ export function createOffice(options: OfficeOptions): Office {
     getAllowedOrigins: () => origins,
     async confirmPairing(request) {
       if (!(await options.confirmPairing(request))) return false;
-      // A program of the agent can pass for a web page; whoever still waits after this is none.
+      // The agent's programs can pose as a web page. Ending them all first ensures that none receives the token.
       await Promise.all([endAllCommands(), stopDevPreview()]);
       return true;
     },
@@ -171,13 +171,13 @@ export function createOffice(options: OfficeOptions): Office {
     readFile: (path) => readWorkspaceFile(hosts.currentWorkspaceRoot, path),
     ensurePreview: () => ensureStaticPreview(hosts.currentWorkspaceRoot),
     listConversations: navigation.listConversationsForUi,
-    switchConversation: (clientId) => withWindow(navigation.switchConversationTo(clientId)),
-    newConversation: () => withWindow(navigation.startNewConversation()),
+    switchConversation: (clientId) => updateWindowAfter(navigation.switchConversationTo(clientId)),
+    newConversation: () => updateWindowAfter(navigation.startNewConversation()),
     getUsage: () => {
       const token = state.currentAccount?.token;
       return token === undefined ? null : fetchUsage({ baseUrl: config.cloudUrl, token });
     },
-    // Web pages open projects by their ids.
+    // Web pages open projects by id, so projects without an id are left out.
     listProjects: async () => (await sync.listProjects()).filter(({ projectId }) => projectId !== null),
     switchProject,
     createProject,
@@ -200,7 +200,10 @@ export function createOffice(options: OfficeOptions): Office {
     ...(options.daemon && { ...options.daemon, host: 'daemon', stepsAsideOnProof: true }),
   };
 
-  /** Whoever has the port is the only one that works with what is stored. */
+  /**
+   * Opens the web office's port, after ending a daemon that has it. Only the process with the port may use the stored
+   * data.
+   */
   async function openServer(): Promise<LocalServer> {
     if (options.daemon) return startLocalServer(services);
     const { userDataDir } = options;
@@ -210,13 +213,13 @@ export function createOffice(options: OfficeOptions): Office {
       try {
         return await startLocalServer(services);
       } catch (error) {
-        // A daemon that has just been started can have been quicker.
+        // Tries once more, because a daemon that has just started may have taken the port.
         if (!isPortInUse(error) || holder === 'stranger' || isLastTry) throw error;
       }
     }
   }
 
-  async function learnOrigins(): Promise<void> {
+  async function fetchMoreOrigins(): Promise<void> {
     for (const pause of ORIGIN_PAUSES_MS) {
       await wait(pause, undefined, { ref: false });
       const extra = await fetchOfficeOrigins({ baseUrl: config.cloudUrl });
@@ -234,7 +237,7 @@ export function createOffice(options: OfficeOptions): Office {
         void admitPairedPages(server);
         status = { state: 'open', port: server.port };
         console.log(`[ZOLT] office server on 127.0.0.1:${server.port}`);
-        void learnOrigins();
+        void fetchMoreOrigins();
       } catch (error) {
         if (isPortInUse(error)) {
           status = { state: 'port_taken', port };

@@ -1,35 +1,34 @@
 import type { PreviewBounds } from '@zolt/agent-runtime/protocol/preview';
 import type { ShellView, ShellWindow, Unsubscribe, ViewEvent, ViewOptions } from '@zolt/desktop-shell/shell';
 
-/** What a view shows. */
-export interface Picture {
+export interface ShownPage {
   kind: 'work' | 'lesson' | 'web';
   url: string;
-  /** Where its page has gone by itself. */
-  led?: string;
+  /** The URL after the latest navigation inside the page. */
+  currentUrl?: string;
   hasFailed?: boolean;
 }
 
-/** Shows one picture at a time, in a view of the open window. */
+/** Shows one page at a time in a view of the open window. */
 export interface Display {
-  readonly picture: Picture | undefined;
+  readonly page: ShownPage | undefined;
   readonly view: ShellView | undefined;
-  /** Whether the page of that address is there, wherever it has gone since. */
+  /** Whether the URL was loaded last and has not failed, even if its page has navigated since. */
   isShowing(url: string): boolean;
-  /** Loads a page, also while nobody can see it. Does nothing without a window. */
-  put(picture: Picture): void;
+  /** Loads a page, even while the view is hidden. Does nothing without a window. */
+  put(page: ShownPage): void;
   place(bounds: PreviewBounds | undefined, isVisible: boolean): void;
   clear(): void;
 }
 
 export interface DisplayOptions {
   getWindow(): ShellWindow | null;
-  viewOptionsFor(kind: Picture['kind']): ViewOptions;
+  viewOptionsFor(kind: ShownPage['kind']): ViewOptions;
   onEvent(event: ViewEvent): void;
   onWindowClosed(): void;
 }
 
-/** For a page that begins before there is room for it: it may measure itself. */
+/** Size of a page that loads before the preview has its bounds, since its scripts may measure the window. */
 const FIRST_BOUNDS: PreviewBounds = { x: 0, y: 0, width: 800, height: 600 };
 
 export function createDisplay({
@@ -38,7 +37,7 @@ export function createDisplay({
   onEvent,
   onWindowClosed,
 }: DisplayOptions): Display {
-  let picture: Picture | undefined;
+  let page: ShownPage | undefined;
   let view: ShellView | undefined;
   let window: ShellWindow | undefined;
   let leaveWindow: Unsubscribe = () => {};
@@ -47,14 +46,14 @@ export function createDisplay({
     leaveWindow();
     view?.close();
     view = undefined;
-    picture = undefined;
+    page = undefined;
   }
 
-  /** The view of the open window: the one there is, or a new one where a page from the web comes or goes. */
-  function openFor({ kind }: Picture): ShellView | undefined {
+  /** Returns the open window's view. Creates a new one for a new window, and when switching to or from a web page. */
+  function openFor({ kind }: ShownPage): ShellView | undefined {
     const current = getWindow();
     if (!current) return undefined;
-    const isOfKind = (picture?.kind === 'web') === (kind === 'web');
+    const isOfKind = (page?.kind === 'web') === (kind === 'web');
     if (view && isOfKind && window === current) return view;
     clear();
     const opened = current.createView(viewOptionsFor(kind));
@@ -72,18 +71,18 @@ export function createDisplay({
   }
 
   return {
-    get picture() {
-      return picture;
+    get page() {
+      return page;
     },
     get view() {
       return view;
     },
-    isShowing: (url) => picture?.url === url && !picture.hasFailed,
+    isShowing: (url) => page?.url === url && !page.hasFailed,
     put(next) {
       const opened = openFor(next);
       if (!opened) return;
-      picture = next;
-      opened.load(next.url).catch(() => undefined); // the view reports it as an event
+      page = next;
+      opened.load(next.url).catch(() => undefined); // the view reports failures as events
     },
     place(bounds, isVisible) {
       if (bounds) view?.setBounds(toWholePixels(bounds));

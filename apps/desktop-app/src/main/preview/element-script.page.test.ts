@@ -2,7 +2,7 @@ import type { ShellView } from '@zolt/desktop-shell/shell';
 import { expect, test, vi } from 'vitest';
 import { operateOnPage } from './element-script';
 
-/** The test's own page. */
+/** Runs scripts in the test's own page. */
 const view = { run: async (script: string) => new Function(`return ${script}`)() } as ShellView;
 
 test.each([
@@ -24,7 +24,7 @@ test.each([
   expect(element && 'value' in element ? element.value : element?.textContent).toBe(expected);
 });
 
-test('says that a button which is off cannot be clicked', async () => {
+test('refuses to click a disabled button', async () => {
   document.body.innerHTML = '<button disabled><b>Pay</b></button>';
   for (const selector of ['button', 'b'])
     expect(await operateOnPage(view, { kind: 'click', selector }, location.href)).toMatchObject({
@@ -32,7 +32,7 @@ test('says that a button which is off cannot be clicked', async () => {
     });
 });
 
-test('empties a field, which a page may also do by itself once it has taken the text', async () => {
+test('empties a field, and accepts a page that empties the field itself after the input', async () => {
   document.body.innerHTML = '<input value="old">';
   const input = document.querySelector('input');
   const type = (text: string) =>
@@ -42,7 +42,7 @@ test('empties a field, which a page may also do by itself once it has taken the 
   expect(await type('sent')).toEqual({ ok: true, detail: 'input' });
 });
 
-test('touches nothing when another server’s page has come meanwhile', async () => {
+test('does nothing when the page now comes from another server', async () => {
   document.body.innerHTML = '<button>Pay</button>';
   const pay = vi.fn();
   document.querySelector('button')?.addEventListener('click', pay);
@@ -65,7 +65,7 @@ test.each([
   [false, ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click']],
   [true, ['pointerdown', 'pointerup', 'click']],
 ])(
-  'presses in the middle of a game that holds the mouse (and keeps it to itself: %s)',
+  'sends the events of a click to the middle of a canvas that captures the pointer (and cancels them: %s)',
   async (isKept, expected) => {
     document.body.innerHTML =
       '<canvas style="position: fixed; left: 10px; top: 20px; width: 100px; height: 50px">';
@@ -84,7 +84,7 @@ test.each([
   },
 );
 
-test('lets go of the mouse over what lies beneath where the press has burst a balloon, and clicks nothing there', async () => {
+test('releases the mouse below an element that the press has removed, but does not click there', async () => {
   const place = 'style="position: fixed; inset: 0"';
   document.body.innerHTML = `<main ${place}></main><b ${place} onpointerdown="this.remove()"></b>`;
   const heard: string[] = [];

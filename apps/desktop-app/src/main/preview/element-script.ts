@@ -4,13 +4,15 @@ import type { PreviewAction, PreviewActionOutcome } from '@zolt/agent-runtime/to
 import { parseWebUrl } from '@zolt/agent-runtime/web-url';
 import type { ShellView } from '@zolt/desktop-shell/shell';
 
-/** Fields whose value is not what somebody types into them. */
-const OTHER_INPUTS = ['button', 'checkbox', 'hidden', 'image', 'radio', 'reset', 'submit'];
+/** Types of `input` that do not hold typed text. */
+const NON_TEXT_INPUTS = ['button', 'checkbox', 'hidden', 'image', 'radio', 'reset', 'submit'];
 
 /**
- * Runs in the student's page. A field's value is set as its own kind sets it, since page frameworks watch the
- * element's own setter and would take the new value for the old one. A form names its fields like its own members.
- * Games listen for the button that goes down, and look where.
+ * Runs in the student's page.
+ * - Sets `value` with the prototype's setter. Frameworks replace the element's own setter to track the value. After a
+ *   change through that setter, they would ignore the `input` event.
+ * - Reads attributes with `getAttribute`, because a form's fields can hide its properties.
+ * - Sends all pointer events of a click, with a position, because games react to the press.
  */
 const SCRIPT = `({ kind, selector, text, port }) => {
   if (port && location.port !== port) return {};
@@ -40,7 +42,7 @@ const SCRIPT = `({ kind, selector, text, port }) => {
   }
   const isOwnField = element.localName.includes('-') && 'value' in element;
   const isField = isOwnField || element.matches('input, textarea, select');
-  if (!element.isContentEditable && (!isField || ${JSON.stringify(OTHER_INPUTS)}.includes(element.type)))
+  if (!element.isContentEditable && (!isField || ${JSON.stringify(NON_TEXT_INPUTS)}.includes(element.type)))
     return { detail, refusal: 'no-field' };
   if (element.readOnly) return { detail, refusal: 'disabled' };
   element.focus();
@@ -73,10 +75,7 @@ const REFUSALS: Record<string, string> = {
   value: '이 입력란이 받지 않는 값입니다. 입력란과 종류: ',
 };
 
-/**
- * Clicks an element of the page or types into it, as the agent asks, unless another server's page has taken its place.
- * Never fails.
- */
+/** Clicks an element or types into it for the agent, unless the page now comes from another server. Never fails. */
 export async function operateOnPage(
   view: ShellView,
   action: PreviewAction,

@@ -1,4 +1,4 @@
-/** The browser's own numbers, under which a failure is found on the web. */
+/** The browser's own error numbers, which make a failure easier to search for. */
 const NUMBERS: Readonly<Record<string, number>> = {
   ERR_FAILED: -2,
   ERR_ABORTED: -3,

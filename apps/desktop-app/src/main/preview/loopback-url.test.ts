@@ -20,7 +20,7 @@ test.each([
   expect(isLoopbackUrl(url)).toBe(isLocal);
 });
 
-test('a project view shows files too, and knows lessons by their path', () => {
+test('accepts files in the project view, and recognises lessons by their path', () => {
   expect(isProjectViewUrl('file:///home/mina/index.html')).toBe(true);
   expect(isProjectViewUrl('https://example.com/')).toBe(false);
   expect(isLessonPage('http://127.0.0.1:80/__zolt/lessons/a.html')).toBe(true);

@@ -2,10 +2,10 @@ import { LESSONS_PREFIX } from '@zolt/agent-runtime/preview/static-preview';
 import { parseWebUrl } from '@zolt/agent-runtime/web-url';
 
 const IPV4 = /^(\d{1,3})(?:\.\d{1,3}){3}$/;
-/** An address of 127.0.0.0/8 in the form that parsing gives it within IPv6. */
+/** Matches an IPv4 loopback address in IPv6 form, such as "[::ffff:7f00:1]". */
 const MAPPED_IPV4_LOOPBACK = /^\[::ffff:7f[0-9a-f]{2}:[0-9a-f]{1,4}\]$/;
 
-/** Whether the name can only mean this computer. */
+/** Whether the host name always means this computer. */
 export function isLoopbackHost(host: string): boolean {
   const name = host.toLowerCase();
   if (name === 'localhost' || name === '0.0.0.0' || name === '[::1]') return true;
@@ -17,12 +17,12 @@ export function isLoopbackUrl(raw: string): boolean {
   return url !== undefined && isLoopbackHost(url.hostname);
 }
 
-/** What may stand beside the chat as the student's own work. */
+/** Whether the preview may show the URL as the student's own work. */
 export function isProjectViewUrl(raw: string): boolean {
   return isLoopbackUrl(raw) || (URL.canParse(raw) && new URL(raw).protocol === 'file:');
 }
 
-/** The page with which the student's work begins. */
+/** Whether the URL is the start page of the student's work. */
 export function isGameFrontPage(raw: string): boolean {
   return isLoopbackUrl(raw) && ['/', '/index.html'].includes(new URL(raw).pathname);
 }

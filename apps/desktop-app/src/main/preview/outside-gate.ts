@@ -1,8 +1,8 @@
 const MAX_IN_A_ROW = 3;
 const PAUSE_MS = 3_000;
 
-/** Lets a page lead the person outside, but not again and again without a pause. */
-export function createOutsideGate(now: () => number = Date.now): () => boolean {
+/** Returns a check that fails when a page opens the student's browser too often in a row. */
+export function createBrowserLimit(now: () => number = Date.now): () => boolean {
   let inARow = 0;
   let triedAt = 0;
   return () => {

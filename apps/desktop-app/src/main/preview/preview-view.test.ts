@@ -14,9 +14,9 @@ let shell: ReturnType<typeof createMemoryShell>;
 let preview: PreviewView;
 let turn: AbortController;
 let openedOutside: string[];
-/** Where the project itself answers. */
+/** URLs that the project itself serves. */
 let ownServers: string[];
-/** What the window's page was told, and the view that lies over it now. */
+/** What `tellPage` has sent to the window's page. `held` has the events of `sendToRenderer`. */
 let told: unknown[];
 let held: string[];
 const view = () => {
@@ -53,7 +53,7 @@ beforeEach(() => {
   });
 });
 
-it('loads an address once, however often the page wants to see it, and again from its beginning', () => {
+it('loads a repeated URL only once, unless the start page is requested', () => {
   preview.showPreviewView(WORK, BOUNDS);
   view().finishLoading();
   view().navigate(`${WORK}about.html`);
@@ -64,7 +64,7 @@ it('loads an address once, however often the page wants to see it, and again fro
   expect(view().loads).toEqual([WORK, WORK]);
 });
 
-it('keeps the student’s page on this computer, and lets it lead outside only now and then', () => {
+it('blocks outside URLs in the preview, and opens only a few of them in the student’s browser', () => {
   preview.showPreviewView('https://example.com/', BOUNDS);
   expect([told, shell.windows.current()?.views]).toEqual([['failed'], []]);
 
@@ -76,7 +76,7 @@ it('keeps the student’s page on this computer, and lets it lead outside only n
   expect(getPreviewConsole().at(-1)?.text).toContain('file:///etc/passwd');
 });
 
-it('tells the window’s page when the student’s page has stopped, and loads it anew for the next wish', () => {
+it('tells the window’s page about a crash, and reloads the crashed page when it is shown again', () => {
   preview.showPreviewView(WORK, BOUNDS);
   const work = view();
   work.raise({ kind: 'crashed', reason: 'It asked questions without end.' });
@@ -86,7 +86,7 @@ it('tells the window’s page when the student’s page has stopped, and loads i
   expect(work.loads).toEqual([WORK, WORK]);
 });
 
-it('keeps what is picked for a page that is just loading, and ends the picking in every view', () => {
+it('keeps a picked element until the window’s page has loaded, and ends pick mode in all views', () => {
   preview.showPreviewView(WORK, BOUNDS);
   const work = view();
   preview.showPreviewView(LESSON, BOUNDS);
@@ -100,7 +100,7 @@ it('keeps what is picked for a page that is just loading, and ends the picking i
   expect(work.received.map(({ payload }) => payload)).toEqual([true, false]);
 });
 
-it('opens nothing in the student’s own browser unless they have clicked', () => {
+it('opens the student’s browser only after a click', () => {
   preview.showPreviewView(WORK, BOUNDS);
   const url = 'https://example.com/pay?to=somebody';
   expect(view().navigate(url)).toBe(false);
@@ -111,13 +111,13 @@ it('opens nothing in the student’s own browser unless they have clicked', () =
   expect(openedOutside).toEqual([url]);
 });
 
-it('shows a web page to the agent only where the student sees it', async () => {
+it('opens a web page for the agent only while the preview is visible', async () => {
   const url = 'https://example.com/';
   preview.showPreviewView(WORK, BOUNDS);
   preview.hidePreviewView();
   expect(await preview.showWebPage(url, turn.signal)).toMatchObject({ ok: false });
   const opened = preview.showWebPage(url, turn.signal);
-  preview.showPreviewView(WORK, BOUNDS); // only a menu was in the way
+  preview.showPreviewView(WORK, BOUNDS); // a menu had only covered the preview
   expect(await opened).toEqual({ ok: true });
   expect([view().loads, view().bounds()]).toEqual([[url], BOUNDS]);
   view().finishLoading();
@@ -125,19 +125,19 @@ it('shows a web page to the agent only where the student sees it', async () => {
   told = [];
   await preview.showWebPage('https://gone.example/', turn.signal);
   view().failLoading('ERR_NAME_NOT_RESOLVED');
-  expect(told).not.toContain('failed'); // the window's page would say it of the student's work
+  expect(told).not.toContain('failed'); // otherwise the student's work would be blamed for the web page
 
   await preview.showWebPage(url, turn.signal);
   view().finishLoading();
   told = [];
-  preview.showPreviewView(WORK, BOUNDS); // the window's page has only been laid out anew
+  preview.showPreviewView(WORK, BOUNDS); // only the layout of the window's page has changed
   expect(view().loads).toEqual([url, 'https://gone.example/', url]);
   expect(told).toEqual([expect.objectContaining({ url })]);
   preview.reloadPreviewView();
   expect(view().loads).toEqual([WORK]);
 });
 
-it('loads an address afresh when there was nothing to show in between', () => {
+it('reloads a URL after the preview was empty', () => {
   preview.showPreviewView(WORK, BOUNDS);
   preview.setPreviewViewBounds(BOUNDS);
   expect(view).toThrow('no view');
@@ -145,7 +145,7 @@ it('loads an address afresh when there was nothing to show in between', () => {
   expect(view().loads).toEqual([WORK]);
 });
 
-it('lets the agent look and click only when the page that it has asked for is there', async () => {
+it('waits for the page that the agent has opened before it clicks, reads or captures', async () => {
   preview.showPreviewView(WORK, BOUNDS);
   view().answerScripts(() => ({ detail: 'h1' }));
   const clicked = preview.interactWithPreview(ACTION, turn.signal);
@@ -161,14 +161,14 @@ it('lets the agent look and click only when the page that it has asked for is th
   expect(await preview.interactWithPreview(ACTION, turn.signal)).toMatchObject({
     detail: expect.stringMatching(/^h1 .*Saved!/),
   });
-  expect(view().ask('Again?')).toBe(false); // that one is for the student
+  expect(view().ask('Again?')).toBe(false); // now the student answers dialogs
 
   preview.hidePreviewView();
   pushPreviewConsole({ level: 'error', text: 'of the page before' });
   preview.openWork(`${WORK}next.html`);
   const said = preview.readPreviewConsole(turn.signal);
   const picture = preview.capturePreview(turn.signal);
-  preview.showPreviewView(WORK, BOUNDS); // the window's page has not heard of it yet
+  preview.showPreviewView(WORK, BOUNDS); // the window's page does not know the new URL yet
   view().raise({ kind: 'console', level: 'log', text: 'next' });
   view().setPicture(Buffer.from('next'));
   view().finishLoading();
@@ -178,14 +178,14 @@ it('lets the agent look and click only when the page that it has asked for is th
   expect(Buffer.from((await picture)?.data ?? '', 'base64').toString()).toBe('next');
 });
 
-it('lets the agent use no page of another program, unless the student has opened it', async () => {
+it('lets the agent use another program’s page only if the student has opened it', async () => {
   const other = 'http://localhost:8888/';
   preview.showPreviewView(WORK, BOUNDS);
   view().finishLoading();
   view().answerScripts(() => ({ detail: 'h1' }));
   expect(view().navigate(other)).toBe(true);
   expect(await preview.interactWithPreview(ACTION, turn.signal)).toMatchObject({ ok: false });
-  preview.showPreviewView(other, BOUNDS); // a command has printed the address
+  preview.showPreviewView(other, BOUNDS); // the URL comes from a command's output, not from the student
   view().finishLoading();
   expect(await preview.interactWithPreview(ACTION, turn.signal)).toMatchObject({ ok: false });
   expect(view().scripts).toEqual([]);
@@ -197,7 +197,7 @@ it('lets the agent use no page of another program, unless the student has opened
   expect(await preview.interactWithPreview(ACTION, turn.signal)).toMatchObject({ ok: false });
 });
 
-it('clicks nothing after a stop', async () => {
+it('does not click after the turn was cancelled', async () => {
   preview.showPreviewView(WORK, BOUNDS);
   const clicked = preview.interactWithPreview(ACTION, turn.signal);
   turn.abort();
@@ -206,7 +206,7 @@ it('clicks nothing after a stop', async () => {
   expect(view().scripts).toEqual([]);
 });
 
-it('ends the page of a folder that is left, and lets its agent touch nothing in the next', async () => {
+it('closes the page when the student leaves the folder, and does not click in the next one', async () => {
   preview.showPreviewView(WORK, BOUNDS);
   const first = view();
   const late = preview.interactWithPreview(ACTION, turn.signal);
@@ -218,7 +218,7 @@ it('ends the page of a folder that is left, and lets its agent touch nothing in 
   expect(view().scripts).toEqual([]);
 });
 
-it('keeps a lesson as it is while the agent works behind it, and takes a picture of the work', async () => {
+it('leaves the lesson alone while the agent uses and captures the work behind it', async () => {
   preview.showPreviewView(WORK, BOUNDS);
   view().finishLoading();
   const work = view();
@@ -234,17 +234,17 @@ it('keeps a lesson as it is while the agent works behind it, and takes a picture
   work.setPicture(Buffer.from('work'));
   const picture = await preview.capturePreview(turn.signal);
   expect(Buffer.from(picture?.data ?? '', 'base64').toString()).toBe('work');
-  expect([work.isVisible(), lesson.isVisible()]).toEqual([false, true]); // it keeps the student's keys
+  expect([work.isVisible(), lesson.isVisible()]).toEqual([false, true]); // the lesson keeps the keyboard focus
 
-  preview.reloadPreviewView('work'); // its files have changed
+  preview.reloadPreviewView('work'); // the project's files have changed
   preview.showPreviewView(`${WORK}next.html`, BOUNDS);
   preview.showPreviewView(LESSON, BOUNDS);
-  preview.reloadPreviewView(); // the student wants to
+  preview.reloadPreviewView(); // the student clicks Reload
   expect([work.loads, work.reloads]).toEqual([[WORK, `${WORK}next.html`], [true]]);
   expect([lesson.loads, lesson.reloads]).toEqual([[LESSON], [false]]);
 });
 
-it('tells the window’s page only of what it shows, and tries again what has failed behind a lesson', () => {
+it('hides errors of the work behind a lesson from the window’s page, and reloads it when it is shown again', () => {
   preview.showPreviewView(WORK, BOUNDS);
   const work = view();
   preview.showPreviewView(LESSON, BOUNDS);
@@ -255,7 +255,7 @@ it('tells the window’s page only of what it shows, and tries again what has fa
   expect(work.loads).toEqual([WORK, WORK]);
 });
 
-it('takes the cover of a game from its front page alone, also behind a lesson', async () => {
+it('captures a game’s cover only from its start page, even behind a lesson', async () => {
   preview.showPreviewView(WORK, BOUNDS);
   const work = view();
   work.finishLoading();

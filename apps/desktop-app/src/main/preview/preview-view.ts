@@ -26,76 +26,77 @@ import { createDisplay, type Display, type DisplayOptions } from './display';
 import { operateOnPage } from './element-script';
 import { withNumber } from './load-errors';
 import { isGameFrontPage, isLessonPage, isLoopbackUrl, isProjectViewUrl } from './loopback-url';
-import { createOutsideGate } from './outside-gate';
+import { createBrowserLimit } from './outside-gate';
 
 /**
- * The picture beside the chat: the student's own work, a lesson, or a page from the web that the agent wants to read.
- * The window's page tells what it wishes to see and where there is room; the agent opens pages too. A lesson has a view
- * of its own, so that whatever the student does in it is there until the next one begins.
+ * The preview beside the chat. It shows the student's own work, a lesson, or a web page that the agent wants to read.
+ * The window's page sets the URL and the bounds; the agent opens pages too. Lessons have a view of their own, so that a
+ * lesson keeps its state until the next one begins.
  */
 export interface PreviewView {
   /**
-   * Gives the room, and shows what the window's page wishes. A wish that is repeated leaves the stage as it is, unless
-   * `home` asks for the address anew. An address that the student has chosen counts as theirs, whoever answers there.
+   * Sets the bounds and shows a URL. A repeated URL leaves the current page as it is, unless `home` is set. With
+   * `isChosen`, the agent may use the page, whichever program serves it.
    */
   showPreviewView(
     url: string,
     bounds: PreviewBounds,
     options?: Omit<PreviewViewShowRequest, 'url' | 'bounds'>,
   ): void;
-  /** Gives the room while the student has nothing to show there. */
+  /** Sets the bounds while the project has no page to show. */
   setPreviewViewBounds(bounds: PreviewBounds): void;
-  /** Takes the room away. What is on the stage goes on unseen. */
+  /** Hides the preview. Its pages keep running. */
   hidePreviewView(): void;
-  /** Ends the page of the folder that is left, and the way back to it. */
+  /** Closes all pages and deletes their history, because the student leaves the folder. */
   leaveFolder(): void;
   /**
-   * Reloads what the student sees. With `work`, reloads their work alone, also behind a lesson, as `ShellView` does it
-   * automatically. The work comes back where the agent has opened another page.
+   * Reloads the visible page. With "work", reloads the student's work, even behind a lesson, and marks the reload as
+   * automatic for `ShellView`. A web page that the agent has opened is replaced by the student's work.
    */
   reloadPreviewView(what?: 'work'): void;
-  /** Lets the student point at an element; the first one that they click is told to the window's page. */
+  /** Turns pick mode on or off. The next element that the student clicks is sent to the window's page. */
   setPreviewPickMode(on: boolean): void;
   previewGoBack(): void;
   previewGoForward(): void;
 
-  // For the agent; these never fail, and wait for the page that is on its way. After the signal they touch nothing.
-  /** Puts a page or a file of the student's in the place of their work, before the window's page has made room for it. */
+  // Methods for the agent, which never fail. Those with a signal first wait until the preview is ready. After an abort,
+  // they leave the page alone.
+  /** Shows a page or file of the student, even before the window's page has set the bounds. */
   openWork(url: string): void;
   showWebPage(url: string, signal: AbortSignal): Promise<WebPageOpenResult>;
   interactWithPreview(action: PreviewAction, signal: AbortSignal): Promise<PreviewActionOutcome>;
   capturePreview(signal: AbortSignal): Promise<PreviewCapture | null>;
   readPreviewConsole(signal: AbortSignal): Promise<PreviewConsoleSnapshot>;
 
-  /** A picture of the student's work for its cover, as PNG; null unless its front page is shown. Never fails. */
+  /** Captures the student's work as a PNG for the cover; null unless its start page is open. Never fails. */
   captureGameCover(maxWidth: number): Promise<Uint8Array | null>;
 }
 
 export interface PreviewViewOptions {
   getWindow(): ShellWindow | null;
-  /** The milliseconds since a file of the project changed last. */
+  /** Milliseconds since a file of the project last changed. */
   sinceFilesChanged(): number;
-  /** Whether the project itself answers at a web address of this computer. */
+  /** Whether the project's own server answers at a local URL. */
   isOfProject(url: string): Promise<boolean>;
-  /** What runs beside the student's pages. */
+  /** Returns the script that runs beside the student's pages. */
   readBridgeScript(): string;
-  /** Tells the window's page how things stand. */
+  /** Sends a message to the window's page, but drops it while that page is loading. */
   tellPage: SendToRenderer;
-  /** Waits while the window's page is loading. */
+  /** Sends a message to the window's page, once that page has loaded. */
   sendToRenderer: SendToRenderer;
   openOutside(url: string): void;
 }
 
-/** Within this time a new page is painted, and a click has led to the next one. */
+/** Time for a new page to be painted, or for a click to open the next page. */
 const SETTLE_MS = 120;
-/** The window's page makes room at once, unless something covers the stage. */
-const ROOM_LIMIT_MS = 1_000;
-/** Some pages never finish loading, and can be looked at all the same. */
+/** Limit for waiting for the bounds. The window's page sets them at once, unless something covers the preview. */
+const BOUNDS_LIMIT_MS = 1_000;
+/** Some pages never finish loading, but can be used all the same. */
 const LOAD_LIMIT_MS = 5_000;
-/** The system tells of a changed file within this time. */
-const NOTICE_MS = 100;
-/** By then the window's page has had the student's page loaded anew, as it does after a change of the files. */
-const FOLLOW_MS = 1_000;
+/** Longest time until the system reports a changed file. */
+const WATCHER_DELAY_MS = 100;
+/** Longest time from a file change until the window's page has reloaded the student's page. */
+const PAGE_RELOAD_MS = 1_000;
 const MAX_MESSAGE_CHARS = 2_000;
 const NO_PANE = '미리보기 패널이 아직 열려 있지 않습니다. 미리보기 탭을 먼저 여세요.';
 const NO_WINDOW = '창이 없어 웹 페이지를 열 수 없습니다.';
@@ -109,38 +110,38 @@ const ONLY_LOCAL = '프로젝트 미리보기는 내 컴퓨터 주소만 엽니�
 export function createPreviewView(options: PreviewViewOptions): PreviewView {
   const { getWindow, sinceFilesChanged, isOfProject, readBridgeScript, openOutside } = options;
   const { tellPage, sendToRenderer } = options;
-  const mayLeadOutside = createOutsideGate();
+  const mayOpenBrowser = createBrowserLimit();
   const work = createDisplay({ ...createDisplayOptions(), onEvent: (event) => react(work, event) });
   const lesson = createDisplay({ ...createDisplayOptions(), onEvent: (event) => react(lesson, event) });
-  let room: PreviewBounds | undefined;
-  /** What the window's page wanted to see last. */
-  let wish: string | undefined;
+  let previewBounds: PreviewBounds | undefined;
+  /** The URL that the window's page has requested last. */
+  let requestedUrl: string | undefined;
   /** The ports of the servers whose pages the student has opened in this folder. */
   let chosenPorts = new Set<string>();
-  /** Ends when the folder is left. */
+  /** Aborted when the student leaves the folder. */
   let visit = new AbortController();
   let pickMode = false;
 
-  const inFront = () => (wish !== undefined && isLessonPage(wish) ? lesson : work);
+  const inFront = () => (requestedUrl !== undefined && isLessonPage(requestedUrl) ? lesson : work);
   const tellStatus = (status: PreviewViewStatus) => tellPage('PREVIEW_VIEW_STATUS', status);
-  const complain = (text: string, level: PreviewConsoleEntry['level'] = 'error') =>
+  const logToConsole = (text: string, level: PreviewConsoleEntry['level'] = 'error') =>
     pushPreviewConsole({ level, text });
 
   function mayNavigate(url: string, byPerson: boolean): boolean {
     if (isLoopbackUrl(url)) return true;
-    const outcome = leadOutside(url, byPerson)
+    const outcome = openInBrowser(url, byPerson)
       ? '외부 주소는 시스템 브라우저로 보냈습니다'
       : '이동을 막았습니다';
-    complain(`${ONLY_LOCAL} ${outcome}: ${url}`, 'warning');
+    logToConsole(`${ONLY_LOCAL} ${outcome}: ${url}`, 'warning');
     return false;
   }
 
   /**
-   * In their own browser the student is signed in, so only they can open something there. Within one click a page could
-   * still ask without end.
+   * Opens a URL in the student's browser. The student is signed in to sites there, so this needs a click, and works
+   * only a few times in a row.
    */
-  function leadOutside(url: string, byPerson: boolean): boolean {
-    const isOpened = byPerson && parseWebUrl(url) !== undefined && mayLeadOutside();
+  function openInBrowser(url: string, byPerson: boolean): boolean {
+    const isOpened = byPerson && parseWebUrl(url) !== undefined && mayOpenBrowser();
     if (isOpened) openOutside(url);
     return isOpened;
   }
@@ -150,18 +151,18 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
       getWindow,
       viewOptionsFor: (kind) =>
         kind === 'web'
-          ? {} // it runs without the picker beside it
+          ? {} // web pages run without the picker script
           : {
               bridgeScript: readBridgeScript(),
               mayNavigate,
               mayAskLocalServers: true,
-              // One server sends both, and a game that hangs must not take the lesson along.
+              // Lessons and work come from the same server. Without this, a game that hangs would block the lesson.
               ...(kind === 'lesson' && { runsApart: true }),
             },
       onWindowClosed() {
         pickMode = false;
-        room = undefined;
-        wish = undefined;
+        previewBounds = undefined;
+        requestedUrl = undefined;
       },
     };
   }
@@ -171,29 +172,29 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
     tellPage('PREVIEW_NAV_STATE', view?.navigation() ?? { url: '', canGoBack: false, canGoForward: false });
   }
 
-  /** The window's page hears of what it shows, the agent of the student's work. */
+  /** Tells the window's page about the visible page, and the agent about the student's work. */
   function react(from: Display, event: ViewEvent): void {
-    const { picture, view } = from;
-    if (!picture) return;
+    const { page, view } = from;
+    if (!page) return;
     const isShown = from === inFront();
     const tellFailure = (status: PreviewViewStatus) => {
-      picture.hasFailed = true;
-      if (isShown && picture.kind !== 'web') tellStatus(status); // it would be said of the student's work
+      page.hasFailed = true;
+      if (isShown && page.kind !== 'web') tellStatus(status); // otherwise the student's work would be blamed
     };
     switch (event.kind) {
       case 'loaded':
-        picture.hasFailed = false;
+        page.hasFailed = false;
         if (isShown) tellStatus('loaded');
         if (isShown) tellNavigation();
         if (pickMode) view?.send(IPC_CHANNELS.PREVIEW_PICK_MODE, true);
         break;
       case 'navigated':
-        picture.led = event.url;
+        page.currentUrl = event.url;
         if (isShown) tellNavigation();
         break;
       case 'failed':
         tellFailure('failed');
-        if (from === work) complain(`페이지 로드 실패: ${withNumber(event.error)}`);
+        if (from === work) logToConsole(`페이지 로드 실패: ${withNumber(event.error)}`);
         break;
       case 'console': {
         const { level, text, source } = event;
@@ -202,10 +203,11 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
       }
       case 'crashed':
         tellFailure('stopped');
-        if (from === work) complain(`미리보기 렌더 프로세스 종료: ${event.reason}`);
+        if (from === work) logToConsole(`미리보기 렌더 프로세스 종료: ${event.reason}`);
         break;
       case 'open-request':
-        if (!leadOutside(event.url, event.byPerson)) complain(`새 창을 막았습니다: ${event.url}`, 'warning');
+        if (!openInBrowser(event.url, event.byPerson))
+          logToConsole(`새 창을 막았습니다: ${event.url}`, 'warning');
         break;
       case 'message':
         if (event.channel !== IPC_CHANNELS.PREVIEW_PICKED) break;
@@ -232,51 +234,54 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
   }
 
   function place(): void {
-    for (const display of [work, lesson]) display.place(room, display === inFront());
-    tellNavigation(); // the window's page may wish for something else than what is there
+    for (const display of [work, lesson]) display.place(previewBounds, display === inFront());
+    tellNavigation(); // the visible page may have changed
   }
 
-  function leaveStage(): void {
+  function closePages(): void {
     for (const display of [work, lesson]) display.clear();
-    wish = undefined;
+    requestedUrl = undefined;
   }
 
-  /** What the agent has written or opened a moment ago is there before it looks at it or uses it. */
-  async function settledWork(stopped: AbortSignal, isToBeSeen = false): Promise<Display | undefined> {
+  /** Waits until the page shows the agent's latest changes. Undefined if there is no page, or after an abort. */
+  async function waitForWork(stopped: AbortSignal, isForCapture = false): Promise<Display | undefined> {
     const signal = AbortSignal.any([visit.signal, stopped]);
-    await wait(NOTICE_MS);
-    await wait(Math.max(0, FOLLOW_MS - sinceFilesChanged()));
-    if (isToBeSeen) await settledRoom();
-    const shown = isToBeSeen && !work.view ? lesson : work;
+    await wait(WATCHER_DELAY_MS);
+    await wait(Math.max(0, PAGE_RELOAD_MS - sinceFilesChanged()));
+    if (isForCapture) await waitForBounds();
+    const shown = isForCapture && !work.view ? lesson : work;
     await Promise.race([shown.view?.settled(), loadLimit()]);
-    return signal.aborted || !shown.view ? undefined : shown; // the student may have gone to another project
+    return signal.aborted || !shown.view ? undefined : shown; // the student may have left the folder
   }
 
-  async function settledRoom(): Promise<void> {
-    for (let waited = 0; !room && waited < ROOM_LIMIT_MS; waited += SETTLE_MS) await wait(SETTLE_MS);
+  async function waitForBounds(): Promise<void> {
+    for (let waited = 0; !previewBounds && waited < BOUNDS_LIMIT_MS; waited += SETTLE_MS)
+      await wait(SETTLE_MS);
   }
 
-  /** The student's page may have led to that of another program, where they are signed in. */
-  async function isStudents(url: string): Promise<boolean> {
-    const address = parseWebUrl(url); // none for a file that the app has shown
+  /**
+   * Whether the agent may use the page. A link may have led to another program's page, where the student is signed in.
+   */
+  async function mayAgentUse(url: string): Promise<boolean> {
+    const address = parseWebUrl(url); // undefined for a local file
     return !address || chosenPorts.has(address.port) || isOfProject(url);
   }
 
   return {
     showPreviewView(url, bounds, { home = false, isChosen = false, name = '', isEntered } = {}) {
       if (!isProjectViewUrl(url)) {
-        complain(`${ONLY_LOCAL} 열지 않았습니다: ${url}`);
+        logToConsole(`${ONLY_LOCAL} 열지 않았습니다: ${url}`);
         tellStatus('failed');
         return;
       }
-      room = bounds;
+      previewBounds = bounds;
       if (isChosen) chosenPorts.add(new URL(url).port);
-      const isNew = home || url !== wish;
+      const isNew = home || url !== requestedUrl;
       const before = inFront();
-      wish = url;
+      requestedUrl = url;
       const shown = inFront();
       if (shown !== before) shown.view?.forgetHistory();
-      // The agent may have opened it already.
+      // The agent may have opened the URL already.
       if (isNew && (home || !shown.isShowing(url))) (shown === lesson ? putLesson : putWork)(url);
       else if (shown !== before) tellStatus('loaded');
       place();
@@ -284,30 +289,30 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
       if (isEntered) shown.view?.focus();
     },
     setPreviewViewBounds(bounds) {
-      room = bounds;
-      if (wish !== undefined && work.picture?.kind !== 'web') work.clear();
-      wish = undefined;
+      previewBounds = bounds;
+      if (requestedUrl !== undefined && work.page?.kind !== 'web') work.clear();
+      requestedUrl = undefined;
       place();
     },
     hidePreviewView() {
-      room = undefined;
+      previewBounds = undefined;
       place();
     },
     leaveFolder() {
       visit.abort();
       visit = new AbortController();
       chosenPorts = new Set();
-      leaveStage();
+      closePages();
     },
     reloadPreviewView(what) {
       const shown = what === 'work' ? work : inFront();
-      if (shown.picture?.kind !== 'web') {
+      if (shown.page?.kind !== 'web') {
         if (shown === work) clearPreviewConsole();
         shown.view?.reload(what === 'work');
-      } else if (wish === undefined) {
+      } else if (requestedUrl === undefined) {
         work.clear();
         place();
-      } else if (!isLessonPage(wish)) putWork(wish);
+      } else if (!isLessonPage(requestedUrl)) putWork(requestedUrl);
     },
     setPreviewPickMode: setPickMode,
     previewGoBack: () => inFront().view?.goBack(),
@@ -317,20 +322,20 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
     async showWebPage(url, stopped) {
       if (!getWindow()) return { ok: false, reason: NO_WINDOW };
       const signal = AbortSignal.any([visit.signal, stopped]);
-      await settledRoom();
-      if (!room || signal.aborted) return { ok: false, reason: NO_PANE };
-      if (work.picture?.kind !== 'web' || work.picture.url !== url) putWork(url, 'web');
+      await waitForBounds();
+      if (!previewBounds || signal.aborted) return { ok: false, reason: NO_PANE };
+      if (work.page?.kind !== 'web' || work.page.url !== url) putWork(url, 'web');
       return { ok: true };
     },
     async interactWithPreview(action, signal) {
-      const messages: string[] = []; // nobody else would answer them, and the page waits
+      const messages: string[] = []; // texts of the page's dialogs, which are closed because they block the page
       const stopAnswering = work.view?.answerQuestions((text) => messages.push(text));
       try {
-        const view = (await settledWork(signal))?.view;
+        const view = (await waitForWork(signal))?.view;
         if (!view) return { ok: false, reason: NO_PREVIEW };
-        if (work.picture?.kind === 'web') return { ok: false, reason: WEB_PAGE_SHOWN };
+        if (work.page?.kind === 'web') return { ok: false, reason: WEB_PAGE_SHOWN };
         const { url } = view.navigation();
-        if (!(await isStudents(url))) return { ok: false, reason: FOREIGN_PAGE };
+        if (!(await mayAgentUse(url))) return { ok: false, reason: FOREIGN_PAGE };
         if (signal.aborted) return { ok: false, reason: NO_PREVIEW };
         const outcome = await operateOnPage(view, action, url);
         await wait(SETTLE_MS);
@@ -340,26 +345,26 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
       }
     },
     async capturePreview(signal) {
-      const shown = await settledWork(signal, true);
+      const shown = await waitForWork(signal, true);
       if (!shown) return null;
       try {
         const png = await shown.view?.capture();
         return png ? { mediaType: 'image/png', data: Buffer.from(png).toString('base64') } : null;
       } catch {
-        return null; // the tool says that there is nothing to see
+        return null; // the tool reports that nothing is visible
       }
     },
     async readPreviewConsole(signal) {
-      const attached = (await settledWork(signal)) !== undefined;
+      const attached = (await waitForWork(signal)) !== undefined;
       return { attached, entries: getPreviewConsole() };
     },
     async captureGameCover(maxWidth) {
-      const { picture, view } = work;
-      if (!view || picture?.kind !== 'work' || !isGameFrontPage(picture.led ?? picture.url)) return null;
+      const { page, view } = work;
+      if (!view || page?.kind !== 'work' || !isGameFrontPage(page.currentUrl ?? page.url)) return null;
       try {
         return await view.capture(maxWidth);
       } catch {
-        return null; // the cover before stays
+        return null; // the previous cover stays
       }
     },
   };

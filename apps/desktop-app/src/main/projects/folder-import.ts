@@ -15,34 +15,34 @@ import { moveAcrossDisks } from './move-across-disks';
 export interface ImportPlan {
   src: string;
   dest: string;
-  /** The folder lies among the projects already: nothing moves. */
+  /** Whether the folder is already among the projects, so that nothing moves. */
   alreadyManaged: boolean;
 }
 
-/** The sandbox reads a path that holds one as a pattern. */
-const PATTERN_SIGNS = /[[\]*?]/g;
-/** Among the folders of all who use the app on this computer. */
+/** The sandbox would read a path with these characters as a pattern. */
+const PATTERN_CHARACTERS = /[[\]*?]/g;
+/** Matches the names of account folders. */
 const ACCOUNT_FOLDER = /^acct-/;
 
-/** The folder itself where the student has chosen a link to it: a link that moves alone may lead nowhere. */
+/** Returns the real folder if the student has chosen a link to it: moving only the link could break it. */
 export async function followLinks(folder: string, root: string): Promise<string> {
   if (isUnderRoot(folder, root)) return folder;
   const target = await realpath(folder);
-  const realRoot = await realPathOf(root); // the move makes it when it is missing
+  const realRoot = await realPathOf(root); // the projects folder may not exist yet
   return isUnderRoot(target, realRoot) ? join(root, relative(realRoot, target)) : target;
 }
 
-/** Where a folder from anywhere goes among the projects in `root`, under a name that is free. */
+/** Plans the move of a folder into `root`, under an unused name. */
 export function planImport(folder: string, root: string): ImportPlan {
   const src = resolve(folder);
   if (isUnderRoot(src, root)) return { src, dest: src, alreadyManaged: true };
-  const wanted = join(resolve(root), basename(src).replace(PATTERN_SIGNS, '-') || 'project');
+  const wanted = join(resolve(root), basename(src).replace(PATTERN_CHARACTERS, '-') || 'project');
   let dest = wanted;
   for (let number = 2; isTaken(dest); number += 1) dest = `${wanted}-${number}`;
   return { src, dest, alreadyManaged: false };
 }
 
-/** Fails for a folder that others need where it is. */
+/** Throws if the folder contains the app or belongs to another account. */
 export async function assertMayMove({ src }: ImportPlan, appFolders: readonly string[]): Promise<void> {
   for (const folder of appFolders) {
     if (isUnderRoot(await realPathOf(folder), src))
@@ -55,13 +55,13 @@ export async function assertMayMove({ src }: ImportPlan, appFolders: readonly st
 }
 
 function realPathOf(path: string): Promise<string> {
-  return realpath(path).catch(() => path); // what is missing cannot be held either
+  return realpath(path).catch(() => path); // the path may not exist
 }
 
-/** Moves the folder as planned. When that fails, it is still whole where it was. */
+/** Moves the folder as planned. If that fails, the original stays complete. */
 export async function moveFolderIntoWorkspace({ src, dest, alreadyManaged }: ImportPlan): Promise<void> {
   if (alreadyManaged) return;
-  // Somebody's home folder, for one: where its projects lie on another disk, it would be copied and deleted.
+  // The home folder, for example. If the projects are on another disk, it would be copied there and deleted.
   if (isUnderRoot(dest, src)) throw failureError('folder_contains_projects', 'folderHoldsProjects');
   await mkdir(dirname(dest), { recursive: true });
   try {
@@ -72,8 +72,8 @@ export async function moveFolderIntoWorkspace({ src, dest, alreadyManaged }: Imp
   }
 }
 
-/** What was moved in goes on with its project, unless another folder has that already. */
-export async function settleNotes({ dest }: ImportPlan): Promise<void> {
+/** Keeps an imported folder linked to its project, unless another folder is already linked to that project. */
+export async function updateProjectLink({ dest }: ImportPlan): Promise<void> {
   const id = (await readWorkspaceMeta(dest))?.projectId;
   if (id === undefined) return;
   const others = (await listLocalProjects(dirname(dest))).filter(({ folderPath }) => folderPath !== dest);
@@ -87,5 +87,5 @@ export function isUnderRoot(path: string, root: string): boolean {
   return target === base || target.startsWith(base.endsWith(sep) ? base : base + sep);
 }
 
-/** A link that leads nowhere takes the name, too. */
+/** Whether the name is in use, even by a broken link. */
 const isTaken = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== undefined;

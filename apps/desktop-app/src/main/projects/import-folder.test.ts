@@ -36,17 +36,17 @@ afterEach(async () => {
   await rm(outside, { recursive: true, force: true });
 });
 
-it('gives a folder from outside a free name among the projects', async () => {
+it('gives an imported folder an unused name among the projects', async () => {
   const base = computer.folder;
   for (const taken of ['app', 'app-2']) await mkdir(join(base, taken));
   expect(planImport(join(outside, 'app'), base).dest).toBe(join(base, 'app-3'));
-  expect(planImport(join(outside, '[과제] 게임?'), base).dest).toBe(join(base, '-과제- 게임-')); // no pattern
+  expect(planImport(join(outside, '[과제] 게임?'), base).dest).toBe(join(base, '-과제- 게임-'));
   expect(planImport('/', base).dest).toBe(join(base, 'project'));
   expect(planImport(join(base, 'app'), base)).toMatchObject({ alreadyManaged: true });
   expect(planImport(`${base}-2`, base)).toMatchObject({ alreadyManaged: false });
 });
 
-it('leaves a folder alone that holds the projects', async () => {
+it('does not move a folder that contains the projects', async () => {
   const projects = join(outside, 'projects');
   for (const folder of [outside, '/']) {
     const plan = planImport(folder, projects);
@@ -54,7 +54,7 @@ it('leaves a folder alone that holds the projects', async () => {
   }
 });
 
-it('moves neither the app nor what belongs to another account', async () => {
+it('moves neither the app nor another account’s folders', async () => {
   const apps = join(outside, 'apps');
   await mkdir(join(apps, 'zolt'), { recursive: true });
   const theirs = join(computer.folder, 'zolt-projects', 'acct-ben', 'secret');
@@ -71,7 +71,7 @@ it('moves neither the app nor what belongs to another account', async () => {
   await expect(ask('IMPORT_FOLDER')).rejects.toThrow('folder_of_another_account');
 });
 
-it('deletes only what was copied to the other disk as it is', async () => {
+it('deletes only files that match their copy on the other disk', async () => {
   const copy = join(outside, 'copy');
   const folder = join(outside, 'folder');
   for (const name of ['sub/same.txt', 'saved.txt', 'sub/new/late.txt']) {
@@ -92,30 +92,33 @@ it('deletes only what was copied to the other disk as it is', async () => {
 
 it.each([
   ['EIO', ['game.js']], // the disk fails
-  ['EPERM', []], // Windows says so of a read-only file
-])('after the %s of a copy that cannot be flushed, %j is left of the folder', async (code, left) => {
+  ['EPERM', []], // Windows reports this for a read-only file
+])('after the error %s while flushing a copy, the original folder still has %j', async (code, left) => {
   const copy = join(computer.folder, 'copy');
   await cp(outside, copy, { recursive: true });
   vi.mocked(flushFile).mockRejectedValueOnce(Object.assign(new Error(code), { code }));
-  await removeCopied(outside, copy).catch(() => undefined); // the move is done all the same
+  await removeCopied(outside, copy).catch(() => undefined); // the import ignores this error too
   expect(existsSync(outside) ? await readdir(outside) : []).toEqual(left);
 });
 
-it.runIf(existsSync('/dev/shm'))('leaves no half project when a move from another disk fails', async () => {
-  const otherDisk = await mkdtemp('/dev/shm/zolt-');
-  for (const name of ['a.txt', 'z.txt']) await writeFile(join(otherDisk, name), name);
-  const socket = createServer().listen(join(otherDisk, 'm.sock')); // cannot be copied
-  await once(socket, 'listening');
-  const plan = planImport(otherDisk, computer.folder);
-  await expect(moveFolderIntoWorkspace(plan)).rejects.toThrow();
-  expect(existsSync(plan.dest)).toBe(false);
-  expect((await readdir(otherDisk)).sort()).toEqual(['a.txt', 'm.sock', 'z.txt']);
-  socket.close();
-  await rm(otherDisk, { recursive: true });
-});
+it.runIf(existsSync('/dev/shm'))(
+  'leaves no incomplete project when a move from another disk fails',
+  async () => {
+    const otherDisk = await mkdtemp('/dev/shm/zolt-');
+    for (const name of ['a.txt', 'z.txt']) await writeFile(join(otherDisk, name), name);
+    const socket = createServer().listen(join(otherDisk, 'm.sock')); // a socket cannot be copied
+    await once(socket, 'listening');
+    const plan = planImport(otherDisk, computer.folder);
+    await expect(moveFolderIntoWorkspace(plan)).rejects.toThrow();
+    expect(existsSync(plan.dest)).toBe(false);
+    expect((await readdir(otherDisk)).sort()).toEqual(['a.txt', 'm.sock', 'z.txt']);
+    socket.close();
+    await rm(otherDisk, { recursive: true });
+  },
+);
 
 it.runIf(existsSync('/dev/shm'))(
-  'moves a folder from another disk with its times, links and notes on its project',
+  'keeps modification times, links and project metadata in a move from another disk',
   async () => {
     const otherDisk = await mkdtemp('/dev/shm/zolt-');
     await mkdir(join(otherDisk, '.zolt'));
@@ -132,7 +135,7 @@ it.runIf(existsSync('/dev/shm'))(
   },
 );
 
-it('moves the chosen folder in, also by a link to it, and the next time opens it where it is', async () => {
+it('moves the chosen folder, even through a link, and only opens it the next time', async () => {
   let chosen = join(computer.folder, 'link');
   await symlink(outside, chosen);
   const answerMessage = () => ({ button: 0, isChecked: false });
@@ -152,7 +155,7 @@ it('moves the chosen folder in, also by a link to it, and the next time opens it
   }
 });
 
-it('opens a folder without a project again after a restart, and lists it among the projects', async () => {
+it('reopens a folder without a project after a restart, and lists it among the projects', async () => {
   const env = { ZOLT_WORKSPACE_ROOT: '' };
   const answerMessage = () => ({ button: 0, isChecked: false });
   const first = await computer.start({ env, answerFolder: () => outside, answerMessage });
@@ -174,7 +177,7 @@ it('opens a folder without a project again after a restart, and lists it among t
   expect(await folder()).toBe(workspaceRoot);
 });
 
-it('leaves the project before, and takes up a project again with its folder', async () => {
+it('leaves the previous project, and reopens an imported folder’s own project', async () => {
   let chosen = outside;
   const answerMessage = () => ({ button: 0, isChecked: false });
   const { ask } = await computer.start({ answerFolder: () => chosen, answerMessage });
@@ -189,7 +192,7 @@ it('leaves the project before, and takes up a project again with its folder', as
   expect(await ask('APP_INFO')).toMatchObject({ workspaceRoot: project.folderPath });
 });
 
-it('moves nothing when the student says no, or has signed out before saying yes', async () => {
+it('moves nothing when the student declines or signs out first', async () => {
   let answer = async () => 1;
   const { ask } = await computer.start({
     answerFolder: () => outside,

@@ -13,7 +13,7 @@ import {
   type ImportPlan,
   moveFolderIntoWorkspace,
   planImport,
-  settleNotes,
+  updateProjectLink,
 } from './folder-import';
 
 export interface ImportFolderServices {
@@ -24,7 +24,7 @@ export interface ImportFolderServices {
   sendToRenderer: SendToRenderer;
 }
 
-/** Takes a folder in among the projects, and opens it. The student chooses one unless it is given. */
+/** Moves a folder into the projects and opens it. Asks the student for a folder if none is given. */
 export async function importFolder(
   services: ImportFolderServices,
   given?: string,
@@ -52,7 +52,7 @@ export async function importFolder(
     if (!(await confirmMove(shell, plan))) return { status: 'cancelled' };
     assertSameSession();
     await moveFolderIntoWorkspace(plan);
-    await settleNotes(plan);
+    await updateProjectLink(plan);
     assertSameSession();
   }
   await openFolder(services, plan.dest);
@@ -63,7 +63,7 @@ export async function importFolder(
     : { status: 'moved', workspaceRoot, from: plan.src };
 }
 
-/** The project before must not stay the active one: what is published or saved would not be what is open. */
+/** Opens the folder and changes the active project. Otherwise the previous project would be published and saved. */
 async function openFolder(
   { replacement, sync, sendToRenderer }: ImportFolderServices,
   folderPath: string,

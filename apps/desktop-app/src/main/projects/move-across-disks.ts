@@ -6,7 +6,9 @@ import { isSameStamp, readStamp, stampOf } from '@zolt/sync-engine/project/folde
 import { hashPieces } from '@zolt/sync-engine/project/project-files';
 import { OWN_FOLDER } from '@zolt/sync-engine/project/project-paths';
 
-/** When it fails, the folder is still whole where it was, and nothing is left of the copy. */
+/**
+ * Copies the folder, then deletes the original. If copying fails, the original stays complete and the copy is removed.
+ */
 export async function moveAcrossDisks(src: string, dest: string): Promise<void> {
   await copyFolder(src, dest);
   await removeCopied(src, dest).catch((error) => {
@@ -14,22 +16,25 @@ export async function moveAcrossDisks(src: string, dest: string): Promise<void> 
   });
 }
 
-/** The notes on its project go last: half a copy that a crash leaves must not sync away what it lacks. */
+/**
+ * Copies the project's metadata last. After a crash, sync would otherwise treat files that are missing from a partial
+ * copy as deleted.
+ */
 async function copyFolder(src: string, dest: string): Promise<void> {
   const options = { recursive: true, preserveTimestamps: true, verbatimSymlinks: true };
-  const notes = join(src, OWN_FOLDER);
+  const metadata = join(src, OWN_FOLDER);
   try {
-    await cp(src, dest, { ...options, filter: (path) => path !== notes });
-    if (existsSync(notes)) await cp(notes, join(dest, OWN_FOLDER), options);
+    await cp(src, dest, { ...options, filter: (path) => path !== metadata });
+    if (existsSync(metadata)) await cp(metadata, join(dest, OWN_FOLDER), options);
   } catch (error) {
-    await rm(dest, { recursive: true, force: true }); // half a project would look like a whole one
+    await rm(dest, { recursive: true, force: true }); // an incomplete copy would look like a complete project
     throw error;
   }
 }
 
 /**
- * Leaves what is not as it was copied: an editor may have saved into the folder meanwhile. Each file goes only once its
- * copy is surely on the disk: a power cut would take both.
+ * Deletes only files that still match their copy, since an editor may have saved meanwhile. Flushes each copy to disk
+ * first: a power cut could otherwise lose both.
  */
 export async function removeCopied(folder: string, copy: string): Promise<void> {
   const entries = await readdir(folder, { withFileTypes: true });
@@ -56,7 +61,7 @@ async function removeCopiedFile(path: string, copied: string): Promise<void> {
   if (hash !== copiedHash) return;
   await flushFile(copied).catch((error: NodeJS.ErrnoException) => {
     const isReadOnly = error.code === 'EPERM' || error.code === 'EACCES';
-    if (!isReadOnly) throw error; // Windows does not flush such files, git's own for example
+    if (!isReadOnly) throw error; // Windows cannot flush read-only files, such as those in `.git`
   });
   if (isSameStamp(stamp, stampOf(lstatSync(path)))) unlinkSync(path);
 }

@@ -39,7 +39,7 @@ it.each([
   expect(done.join().trim()).toBe(expected);
 });
 
-it('starts no program on a Mac when the project itself looks like one', async () => {
+it('starts no app on macOS when the project folder itself looks like one', async () => {
   const outside = { openFolder: vi.fn(), showInFolder: vi.fn() };
   const project = join(folder, 'project', 'Game.app');
   await revealInFolder({ outside } as unknown as DesktopShell, project, '', 'darwin');

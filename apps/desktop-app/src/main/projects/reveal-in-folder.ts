@@ -6,7 +6,7 @@ import {
 } from '@zolt/agent-runtime/tools/portable/workspace-policy';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
 
-/** Shows a path of the project in the system's file manager; does nothing for one that is not there or leads out. */
+/** Shows a path of the project in the file manager. Ignores paths that are missing or lead outside the project. */
 export async function revealInFolder(
   { outside }: DesktopShell,
   root: string,
@@ -15,7 +15,7 @@ export async function revealInFolder(
 ): Promise<void> {
   if (root === '') return;
   const relative = typeof given === 'string' ? given.trim() : '';
-  // macOS takes a folder with an extension for a program, and opening it would start it.
+  // macOS may treat a folder with an extension as an app. Opening such a folder would start the app.
   const isProgram = (folder: string) => platform === 'darwin' && extname(folder) !== '';
   const open = async (folder: string) =>
     isProgram(folder) ? outside.showInFolder(folder) : outside.openFolder(folder);

@@ -21,7 +21,7 @@ afterEach(async () => {
   await rm(folder, { recursive: true });
 });
 
-it('tells of several changes at once, and only of those in the folder that it was sent to last', async () => {
+it('reports several changes at once, and only from the folder that is watched now', async () => {
   const [one, two] = [join(folder, 'one'), join(folder, 'two')];
   await Promise.all([one, two, one, two].map(watcher.watchWorkspace));
   await writeFile(join(one, 'a.txt'), 'a');
@@ -39,7 +39,7 @@ it('tells of several changes at once, and only of those in the folder that it wa
   expect(onChanged).toHaveBeenCalledOnce();
 });
 
-it('tells whether only data has changed', async () => {
+it('reports whether only data files have changed', async () => {
   const one = join(folder, 'one');
   await watcher.watchWorkspace(one);
   const write = async (...names: string[]) => {
@@ -53,7 +53,7 @@ it('tells whether only data has changed', async () => {
   expect(await write('saves/scores.json.tmp', 'chat.db-journal')).toEqual(['data']);
 });
 
-it('knows how long ago a file changed, also when the clock was ahead then', async () => {
+it('reports how long ago a file changed, even if the clock was set back since', async () => {
   const two = join(folder, 'two');
   await watcher.watchWorkspace(two);
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 9 * 3_600_000 });

@@ -3,21 +3,21 @@ import { FileWatcher } from '@zolt/sync-engine/watch/file-watcher';
 
 /** Watches the files of one folder at a time. */
 export interface WorkspaceWatcher {
-  /** Leaves the folder that was watched before; an empty path stands for none. */
+  /** Watches this folder instead of the previous one. An empty path only stops watching. */
   watchWorkspace(root: string): Promise<void>;
-  /** The milliseconds since a file changed last; infinite before the first change. */
+  /** Milliseconds since a file last changed; infinite before the first change. */
   sinceChange(): number;
 }
 
-/** Changes that follow each other within this time are told as one. */
+/** Changes that follow each other within this time are reported as one. */
 export const DEBOUNCE_MS = 200;
 /**
- * Also while a program is replacing it, as with "scores.json.tmp". A name without a dot is that of a folder, which may
- * change with its files.
+ * Matches data files, including temporary names such as "scores.json.tmp". Also matches names without a dot: most are
+ * folders, which change together with their files.
  */
 const DATA_FILE = /(^|\/)[^./]+$|\.(csv|db|jsonl?|log|sqlite3?|te?mp|txt)([-.~][^./]*)?$/i;
 
-/** It is told "data" when nothing else has changed. */
+/** Calls `onChanged` with "data" if only data files have changed. */
 export function createWorkspaceWatcher(onChanged: (what: 'data' | undefined) => void): WorkspaceWatcher {
   let watchedRoot = '';
   let watcher: FileWatcher | undefined;
@@ -34,13 +34,13 @@ export function createWorkspaceWatcher(onChanged: (what: 'data' | undefined) => 
       if (root === '') return;
 
       const ignorer = await ZoltIgnorer.fromWorkspace(root).catch(() => undefined);
-      const hasMovedOn = watchedRoot !== root || watcher; // maybe even come back
+      const hasMovedOn = watchedRoot !== root || watcher; // a watcher exists if the folder was reopened meanwhile
       if (hasMovedOn || !ignorer) return;
       watcher = new FileWatcher({ rootPath: root, ignorer });
       let isOnlyData = true;
       watcher.onEvent((event) => {
-        if (event.kind === 'idle') return; // with an error, the folder itself may be gone
-        changedAt = performance.now(); // the clock may be set back by hours
+        if (event.kind === 'idle') return; // errors count as changes, because the folder may be gone
+        changedAt = performance.now(); // unlike `Date.now()`, never set back
         isOnlyData &&= event.kind === 'change' && DATA_FILE.test(event.relPath);
         clearTimeout(timer);
         timer = setTimeout(() => {

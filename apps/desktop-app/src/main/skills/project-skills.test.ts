@@ -15,7 +15,7 @@ afterEach(() => computer.close());
 
 const PROJECT_CHANGED = '프로젝트가 변경되었습니다. 스킬 라이브러리를 다시 열어 주세요.';
 
-it('adds, updates, replaces and removes the skills of a project, and tells its agent', async () => {
+it('adds, updates, replaces and removes a project’s skills, and tells its agent', async () => {
   const { services, folder } = computer;
   const ownFolder = join(folder, 'my-skill');
   const app = await computer.start({ answerFolder: () => ownFolder });
@@ -66,7 +66,7 @@ it('adds, updates, replaces and removes the skills of a project, and tells its a
   );
 });
 
-it('removes a skill from the folder in which it was found, and leaves other skills', async () => {
+it('removes a skill from the folder that contains it, and leaves other skills alone', async () => {
   const ownFolder = join(computer.folder, 'own');
   const app = await computer.start({ answerFolder: () => ownFolder });
   const skills = join(computer.folder, '.zolt', 'skills');
@@ -92,7 +92,7 @@ it('removes a skill from the folder in which it was found, and leaves other skil
   expect(imported.view.installed.map(({ name }) => name)).toEqual(['third']);
 });
 
-it('takes away only the folder of the skill, and keeps what the student has changed in it', async () => {
+it('deletes only the skill’s own folder, and keeps the student’s changes', async () => {
   const app = await computer.start();
   app.window.finishLoading();
   const skills = join(computer.folder, '.zolt', 'skills');
@@ -118,7 +118,7 @@ it('takes away only the folder of the skill, and keeps what the student has chan
   expect(kept.view.installed).toEqual([]);
 });
 
-it('changes neither project when another is opened during a download', async () => {
+it('changes neither project when the student opens another one during a download', async () => {
   const other = join(computer.folder, 'other');
   await mkdir(other);
   const hosts = { currentWorkspaceRoot: computer.folder };

@@ -21,10 +21,10 @@ import type { AppConfig } from '../config';
 import type { HostManager } from '../hosts/host-manager';
 import type { HostReplacement } from '../hosts/host-replacement';
 
-/** Shows and changes the skills of the open project; its agent then learns of the change. */
+/** Lists and changes the skills of the open project, and reloads them in its agent. */
 export interface ProjectSkills {
   handlers: Pick<ChannelHandlers, keyof ChannelHandlers & `SKILL_${string}`>;
-  /** For the web office, which always means the project that is open now. */
+  /** For the web office, which always uses the project that is open now. */
   officeSkills: {
     view(): Promise<SkillLibraryView>;
     install(name: string): Promise<SkillActionResult>;
@@ -52,7 +52,7 @@ export function createProjectSkills(options: ProjectSkillsOptions): ProjectSkill
     userDataDir: shell.app.userDataDir,
   });
 
-  /** Reads again when another project was opened meanwhile. */
+  /** Lists the skills again if another project was opened meanwhile. */
   async function view(): Promise<SkillLibraryView> {
     const root = hosts.currentWorkspaceRoot;
     const found = await getSkillLibrary(root, marketplaceOptions());
@@ -83,7 +83,7 @@ export function createProjectSkills(options: ProjectSkillsOptions): ProjectSkill
     return { view: await view(), ...kept };
   }
 
-  /** The page may still show the skills of a project that has been left. */
+  /** Throws if the page still shows the skills of a project that the student has left. */
   function requestedRoot(request: unknown): string {
     const root = isRecord(request) ? request.workspaceKey : undefined;
     assertActive(root);

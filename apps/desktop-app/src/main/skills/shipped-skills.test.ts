@@ -7,7 +7,7 @@ import { expect, test } from 'vitest';
 const SKILLS = join(import.meta.dirname, '../../../resources/skills');
 const translated = Object.values(shippedSkillTexts).map(({ ko }) => ko);
 
-test.each(readdirSync(SKILLS))('what the skill %s says of itself has an English text', (name) => {
+test.each(readdirSync(SKILLS))('the description of the skill %s has an English text', (name) => {
   const said = parseSkillMarkdown(readFileSync(join(SKILLS, name, 'SKILL.md'), 'utf8'))?.frontMatter;
   for (const part of ['title', 'tagline', 'description', 'when_to_use']) {
     expect(translated).toContain(said?.get(part));

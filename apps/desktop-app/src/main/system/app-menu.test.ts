@@ -18,7 +18,7 @@ function install(platform: NodeJS.Platform) {
   return { shell, tellPage, click };
 }
 
-it('speaks the language of the main process, and does what its items say', () => {
+it('shows the menu in the main process’s language, and runs the chosen item', () => {
   setMainLocale('en');
   const { shell, tellPage, click } = install('linux');
   click('New Conversation');

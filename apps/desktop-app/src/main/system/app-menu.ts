@@ -3,7 +3,7 @@ import type { SendToRenderer } from '@zolt/agent-runtime/protocol';
 import type { AppMenu, DesktopShell, MenuItem, MenuRole } from '@zolt/desktop-shell/shell';
 import type { AppConfig } from '../config';
 
-/** The menus that the page's title bar offers where the desktop shows none itself. */
+/** Menus in the page's title bar, for desktops without a menu bar. */
 const SUBMENU_IDS: readonly unknown[] = ['file', 'edit', 'view', 'window', 'help'];
 
 export interface AppMenuOptions {
@@ -14,12 +14,12 @@ export interface AppMenuOptions {
   tellPage: SendToRenderer;
 }
 
-/** Sets the application menu, in the language that the main process speaks at this moment. */
+/** Installs the application menu in the main process's current language. */
 export function installAppMenu(options: AppMenuOptions): void {
   options.shell.menu.set(buildTemplate(options));
 }
 
-/** Opens one menu at a point of the window, in whole pixels; does nothing for a request that names none. */
+/** Opens one menu at a position in the window, rounded to whole pixels. Ignores invalid requests. */
 export function popupTitlebarSubmenu(
   { menu }: DesktopShell,
   submenuId: unknown,
@@ -94,7 +94,7 @@ export function buildTemplate({ shell, config, platform, tellPage }: AppMenuOpti
   ];
 }
 
-/** Items of the platform; "-" stands for a separator. */
+/** Creates standard menu items; "-" stands for a separator. */
 function roles(...names: (MenuRole | '-')[]): MenuItem[] {
   return names.map((role) => (role === '-' ? 'separator' : { role }));
 }

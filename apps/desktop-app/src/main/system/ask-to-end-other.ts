@@ -3,7 +3,7 @@ import { mt } from '@zolt/agent-runtime/i18n/main-texts';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
 import { windowBackgroundColor } from './main-window';
 
-/** Asks in a small window whether an app that runs already and does not answer may be ended. */
+/** Asks in a small window whether to end a running instance of the app that does not respond. */
 export async function askToEndOther(shell: DesktopShell, signal: AbortSignal): Promise<boolean> {
   const window = shell.windows.create({
     width: 480,

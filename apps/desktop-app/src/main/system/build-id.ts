@@ -1,5 +1,5 @@
-/** Put in by the bundler; tests run the sources. */
+/** Defined by the bundler. Tests run without it. */
 declare const BUILD_ID: string;
 
-/** The time of the build, as an ISO-8601 text. */
+/** The build time in ISO 8601 format. */
 export const buildId = typeof BUILD_ID === 'undefined' ? 'from source' : BUILD_ID;

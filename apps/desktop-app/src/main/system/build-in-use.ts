@@ -1,8 +1,8 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
-/** Keeps a later start from removing this build while the program runs: it reads parts of itself only when needed. */
-export function noteBuildInUse(appDir: string): void {
+/** Marks this build as in use. Otherwise a later start could delete files that this process has yet to load. */
+export function markBuildInUse(appDir: string): void {
   const folder = join(appDir, 'running');
   try {
     mkdirSync(folder, { recursive: true });

@@ -16,7 +16,7 @@ beforeEach(async () => {
 });
 afterEach(() => computer.close());
 
-/** Each leads to a question and answers what has become of its subject. */
+/** Each function makes the app ask a question, and returns whether nothing has changed afterwards. */
 const questions: Record<string, (app: RunningMain) => Promise<unknown>> = {
   async 'a chat is not deleted'({ ask }) {
     await ask('SEND_MESSAGE', { text: 'hello' });
@@ -59,7 +59,7 @@ it.each(Object.entries(questions))('%s when the student closes the question', as
   expect([await isUnchanged(app), asked.length]).toEqual([true, 1]);
 });
 
-it('an app that hangs is not ended when the student closes the question', async () => {
+it('does not end an app that hangs when the student closes the question', async () => {
   const asked: MessageBox[] = [];
   const shell = createMemoryShell({
     userDataDir: computer.folder,

@@ -12,7 +12,7 @@ it.each([
     { ...refused, error: 'network' },
   ],
   [new TypeError('fetch failed'), { ...refused, error: 'network' }],
-])('reads %s', async (answer, result) => {
+])('turns the response %s into a result', async (answer, result) => {
   const fetchImpl = vi.fn<typeof fetch>(async () => {
     if (answer instanceof Error) throw answer;
     return answer;

@@ -7,7 +7,7 @@ export interface Feedback {
   appVersion: string;
 }
 
-/** Sends what the person has to say to the cloud service; a failure is an answer too. */
+/** Sends the student's feedback to the cloud service. Returns failures instead of throwing them. */
 export async function submitFeedback(cloud: ServiceAccess, feedback: Feedback): Promise<FeedbackResult> {
   let response: Response;
   try {
@@ -20,7 +20,7 @@ export async function submitFeedback(cloud: ServiceAccess, feedback: Feedback): 
     return feedbackRefused('network');
   }
   if (!response.ok) return feedbackRefused(`http_${response.status}`);
-  const body: unknown = await response.json().catch(() => undefined); // an empty answer will do
+  const body: unknown = await response.json().catch(() => undefined); // an empty response is fine
   const { ok = true, stored = false, notified = false } = isRecord(body) ? body : {};
   return { ok: ok === true, stored: stored === true, notified: notified === true };
 }

@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { escapeHtml } from '@zolt/agent-protocol/escape-html';
 
-/** Starts the app when the person signs in to a Mac, as a file that the system reads then. */
+/** Names the launch agent, a file with which macOS starts the app when the student logs in. */
 export const LAUNCH_AGENT_LABEL = 'invalid.zolt.desktop.office';
 
 export function installLaunchAgent(command: readonly string[]): void {
@@ -19,7 +19,7 @@ export function isLaunchAgentInstalled(): boolean {
   return existsSync(agentFile());
 }
 
-/** False when the file names another copy of the app, or cannot be read. */
+/** Whether the launch agent starts this copy of the app; false if its file cannot be read. */
 export function launchAgentPointsAt(executable: string): boolean {
   try {
     return readFileSync(agentFile(), 'utf8').includes(escapeHtml(executable));

@@ -7,16 +7,16 @@ export const DARK_WINDOW_BACKGROUND = '#171717';
 export const LIGHT_WINDOW_BACKGROUND = '#f6f7f9';
 const TITLE_BAR_HEIGHT_PX = 36;
 
-/** The app's one window and the way to its page. */
+/** The app's only window, and the connection to its page. */
 export interface MainWindow {
   createWindow(): void;
-  /** Lets the page load, in this window and every later one: whatever it asks for can be answered now. */
+  /** Loads the page, in this window and every later one. Call this once the page's requests can be answered. */
   showPage(): void;
   /** Brings the open window to the front. */
   focus(): void;
-  /** Delivers an event to the page, in order; holds it while no page is loaded. */
+  /** Sends an event to the page. Holds events until the page has loaded, and keeps their order. */
   sendToRenderer: SendToRenderer;
-  /** Tells a page that is loaded now, and nobody otherwise. */
+  /** Sends an event to the page, or drops it while no page is loaded. */
   tellPage: SendToRenderer;
 }
 
@@ -122,7 +122,7 @@ function titleBarOverlayOptions({ theme }: DesktopShell): TitleBarOverlay {
   return { ...colors, height: TITLE_BAR_HEIGHT_PX };
 }
 
-/** Drops the alpha pair of #rrggbbaa. */
+/** Removes the alpha value from #rrggbbaa. */
 function opaque(color: string): string {
   return color.slice(0, 7);
 }

@@ -7,12 +7,12 @@ import {
   removeLaunchAgent,
 } from './launch-agent';
 
-/** Keeps the web office reachable after the person has signed in to the computer, without a window. */
+/** Opens the web office without a window when the student logs in to the computer. */
 export interface OpenAtLogin {
-  /** Never fails: what came of it can be asked. */
+  /** Never fails; `isOpenAtLogin` tells the result. */
   setOpenAtLogin(on: boolean): void;
   isOpenAtLogin(): boolean;
-  /** An app that was moved since would not be found at the next login. */
+  /** Updates the path in the launch agent if the app was moved. */
   repairLaunchAgentIfStale(): void;
 }
 
@@ -30,7 +30,7 @@ export function createOpenAtLogin(
   }
   return {
     setOpenAtLogin(on) {
-      loginItem.set(false, []); // the launch agent alone starts the app
+      loginItem.set(false, []); // the launch agent replaces the login item
       try {
         if (on) install();
         else removeLaunchAgent();

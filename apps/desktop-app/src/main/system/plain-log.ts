@@ -1,11 +1,11 @@
 import { format } from 'node:util';
 
-/** All but those that part words and lines. */
+/** All control characters except tabs and line breaks. */
 const CONTROL_CHARACTERS = /[^\P{Cc}\t\n]/gu;
 
 /**
- * Keeps control characters out of what the app prints. Commands choose the names of files in it, and servers what they
- * answer; the student's terminal would obey them, and fill the clipboard, for one.
+ * Removes control characters from the app's output. File names and server responses can contain them, and the student's
+ * terminal would execute them, for example to change the clipboard.
  */
 export function keepLogPlain(): void {
   for (const level of ['log', 'warn', 'error'] as const) {

@@ -1,11 +1,14 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { DesktopShell } from '@zolt/desktop-shell/shell';
 
-/** What happens between the first request to quit and the end of the process. */
+/** The steps between the first request to quit and the end of the process. */
 export interface QuitOrder {
-  /** Ends something that would outlive the app or hold what the next start needs. All of these run together. */
+  /**
+   * Registers a cleanup step for anything that would outlive the app or block its next start. These steps run in
+   * parallel.
+   */
   beforeExit(end: () => unknown): void;
-  /** The last thing that the app does. */
+  /** Registers the last step before the process exits. */
   finallyDo(work: () => unknown): void;
 }
 
@@ -18,7 +21,7 @@ export function quitInOrder({ app, windows }: Pick<DesktopShell, 'app' | 'window
   let last: () => unknown = () => {};
   let quitCleanupStarted = false;
 
-  /** Its page saves what the student has begun to write, for which it needs what stands behind it. */
+  /** Closes the window before the other steps, because its page saves unsent text and needs the services for that. */
   async function closeWindow(): Promise<void> {
     const window = windows.current();
     if (!window) return;

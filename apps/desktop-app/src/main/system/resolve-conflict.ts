@@ -9,7 +9,9 @@ import type {
 
 const DECISIONS = ['keep_local', 'keep_remote'] as const;
 
-/** Asks the student which side of a file to keep that changed here and in the cloud. Without an answer, both stay. */
+/**
+ * Asks the student whether to keep the local or the cloud version of a conflicting file. Without an answer, keeps both.
+ */
 export async function resolveConflict(
   { dialogs }: Pick<DesktopShell, 'dialogs'>,
   pair: ConflictPair,
@@ -31,5 +33,5 @@ export async function resolveConflict(
   return decision ? { decision, isForAll: isChecked } : 'keep_both';
 }
 
-/** Where nobody can be asked, another computer's new file comes all the same. The rest waits until somebody can. */
+/** Resolves a conflict without asking: accepts another computer's new files, and leaves other conflicts for later. */
 export const resolveUnasked: ConflictPolicy = async ({ wasHere }) => (wasHere ? 'keep_both' : 'keep_remote');

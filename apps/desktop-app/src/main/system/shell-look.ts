@@ -1,7 +1,7 @@
 import { mt } from '@zolt/agent-runtime/i18n/main-texts';
 import type { ShellLook } from '@zolt/desktop-shell/look';
 
-/** The shell's own boxes and menus take their colours from the page, and so follow its theme. */
+/** The shell's dialogs and menus use the page's CSS variables, and so follow its theme. */
 export const shellLook: ShellLook = {
   font: 'var(--body-font)',
   surface: 'var(--surface)',

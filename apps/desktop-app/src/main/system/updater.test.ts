@@ -12,7 +12,7 @@ function start(resourcesDir: string | null = '/resources') {
   return { shell, applyUpdate, told: () => tellPage.mock.calls.map(([, status]) => status) };
 }
 
-it('tells how an update comes in, and installs it once it is there', () => {
+it('reports the progress of an update, and installs it once it is ready', () => {
   const { shell, applyUpdate, told } = start();
   const { raise, isInstalling } = shell.updater;
   raise({ kind: 'failed', message: 'no network' });
@@ -39,7 +39,7 @@ it('tells how an update comes in, and installs it once it is there', () => {
   ]);
 });
 
-it('checks soon after the start and then every hour, also after a check that failed', async () => {
+it('checks for updates soon after the start and then every hour, even after a failed check', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { shell, told } = start();
   vi.spyOn(shell.updater, 'check').mockRejectedValueOnce(new Error('no feed'));
@@ -49,7 +49,7 @@ it('checks soon after the start and then every hour, also after a check that fai
   expect(shell.updater.checkCount()).toBe(2);
 });
 
-it('leaves an app that runs from its sources alone', async () => {
+it('never updates an app that runs from source', async () => {
   const { shell } = start(null);
   await vi.advanceTimersByTimeAsync(CHECK_INTERVAL_MS);
   expect(shell.updater.checkCount()).toBe(0);

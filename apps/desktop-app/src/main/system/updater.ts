@@ -5,15 +5,15 @@ import type { DesktopShell, UpdaterEvent } from '@zolt/desktop-shell/shell';
 const FIRST_CHECK_MS = 5_000;
 export const CHECK_INTERVAL_MS = 60 * 60 * 1_000;
 
-/** An unsigned app cannot replace itself on macOS: switch this off for such a build. */
+/** macOS cannot update an unsigned app: set this to false for such a build. */
 const MACOS_CODE_SIGNING_ENABLED: boolean = true;
 
 export interface AppUpdater {
-  /** Ends the app and installs the update that is ready; without one, does nothing. */
+  /** Quits the app and installs the update that is ready. Does nothing without one. */
   applyUpdate(): void;
 }
 
-/** Keeps a packaged app current and tells the open page how far an update has come. */
+/** Keeps a packaged app up to date, and reports the progress to the page. */
 export function setupAutoUpdater(
   { app, updater }: DesktopShell,
   tellPage: SendToRenderer,
@@ -57,7 +57,7 @@ function obstacleToUpdates(isPackaged: boolean, platform: NodeJS.Platform): stri
   return platform === 'darwin' && !MACOS_CODE_SIGNING_ENABLED ? 'macOS signing pending' : undefined;
 }
 
-/** Nothing when the event leaves the status as it is: a check must not hide an update that is on its way. */
+/** Undefined if the status stays the same: a check must not hide an update that is already downloading. */
 function statusAfter(last: UpdateStatus, event: UpdaterEvent): UpdateStatus | undefined {
   switch (event.kind) {
     case 'checking':

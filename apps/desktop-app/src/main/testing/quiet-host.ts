@@ -5,7 +5,7 @@ import type { ModelProvider } from '@zolt/runner-core/engine-types';
 import type { Account } from '../accounts/session-state';
 import type { BuiltAgentHost } from '../hosts/host-manager';
 
-/** Says nothing until the turn is cancelled. */
+/** Sends nothing until the turn is cancelled. */
 const silentModel: ModelProvider = {
   name: 'silent',
   async *streamTurn(_request, signal) {
@@ -15,7 +15,7 @@ const silentModel: ModelProvider = {
   },
 };
 
-/** A host without tools, whose turns go on until somebody ends them. */
+/** Builds a host without tools, whose turns run until they are cancelled. */
 export function buildQuietHost(
   account: Account,
   conversation: Conversation = createEmptyConversation(),

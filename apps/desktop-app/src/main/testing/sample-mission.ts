@@ -2,7 +2,7 @@ import type { ContextAxis, MissionSpec } from '@zolt/agent-protocol/course/missi
 
 const axis: ContextAxis = { value: 'games', source: 'system_observed' };
 
-/** A mission that is done once the project has a page. */
+/** A mission that is done once the project has an `index.html`. */
 export const sampleMission: MissionSpec = {
   id: 'make-a-page',
   specVersion: 1,

@@ -9,7 +9,7 @@ import { vi } from 'vitest';
 import { readConfig } from '../config';
 import { startApp } from '../startup';
 
-/** A computer on which the main process can be started again and again. */
+/** A simulated computer on which the main process can be started repeatedly. */
 export interface TestComputer {
   /** The project folder. */
   folder: string;
@@ -26,7 +26,7 @@ interface StartOptions extends MemoryShellOptions {
 
 export type RunningMain = Awaited<ReturnType<typeof startMain>>;
 
-/** Uses the given services, so that two computers can share them. */
+/** With `given`, two computers can share the same services. */
 export async function createTestComputer(given?: LocalServices): Promise<TestComputer> {
   installNodeRunnerPlatform();
   const folder = await mkdtemp(join(tmpdir(), 'zolt-main-'));
@@ -36,7 +36,7 @@ export async function createTestComputer(given?: LocalServices): Promise<TestCom
     folder,
     services,
     start(options) {
-      vi.stubEnv('HOME', folder); // the projects of accounts lie there
+      vi.stubEnv('HOME', folder); // the home folder contains the projects
       vi.stubEnv('USERPROFILE', folder);
       return startMain(folder, services, options);
     },
