@@ -130,7 +130,7 @@ describe('one conversation', () => {
     {
       name: 'a refused request',
       reply: { status: 401, body: 'token expired' },
-      lines: ['Your sign-in has ended. Sign in again. Sign in', 'Details'],
+      lines: ["You've been signed out. Sign in again. Sign in", 'Details'],
     },
   ])('explains that $name ended the turn, and takes the next message', async (scene) => {
     app.services.script(scene.reply, 'The end.');

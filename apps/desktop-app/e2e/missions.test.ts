@@ -79,7 +79,7 @@ test('a mission whose folder was deleted says so, and goes on with what the clou
   await card.getByText("This project's folder is gone.").waitFor();
   await card.getByRole('button', { name: 'Resume', exact: true }).click();
   await page
-    .locator('#learning-toast', { hasText: 'Your work is back from the cloud.' })
+    .locator('#learning-toast', { hasText: 'your work was brought back from the cloud.' })
     .waitFor({ state: 'attached' });
   await card.getByRole('button', { name: 'Run checks', exact: true }).waitFor();
   expect(readdirSync(folder)).toContain('index.html');

@@ -8,7 +8,7 @@ const tooLarge: Failure = { code: 'fileTooLargeToPublish', file: 'my film.mp4', 
 test.each([
   [
     failureError('파일이 너무 큽니다: my film.mp4 — 30.0MB', tooLarge),
-    'my film.mp4 has 30.0 MB, and a published file can have 5 MB at most. Make it smaller or take it out, then try again.',
+    'my film.mp4 is 30.0 MB. The limit for published files is 5 MB. Make the file smaller or take it out, then try again.',
   ],
   [{ name: 'a.txt', reason: '빈 파일이에요.', failure: { code: 'fileEmpty' } }, 'The file is empty.'],
   [new Error("Cannot read properties of null (reading 'slug')"), 'Something went wrong. Try again.'],

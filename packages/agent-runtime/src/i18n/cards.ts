@@ -10,7 +10,7 @@ export const cardTexts = {
   'approval.auto': { ko: '자동 실행됨', en: 'Ran automatically' },
 
   'approval.byMission': { ko: '이 미션에서는 묻지 않아요', en: 'This mission allows it' },
-  'approval.byProject': { ko: '이 프로젝트에서 허용해 뒀어요', en: 'You have allowed it in this project' },
+  'approval.byProject': { ko: '이 프로젝트에서 허용해 뒀어요', en: "You've allowed it in this project" },
 
   'approvalTool.platformConnect': { ko: '🔌 Zolt 서비스 연결', en: '🔌 Connect Zolt service' },
   'approvalTool.platformDeploy': { ko: '🚀 배포', en: '🚀 Deploy' },
@@ -32,7 +32,7 @@ export const cardTexts = {
   'approvalDiff.more': { ko: '… {count}줄 더', en: '… {count} more lines' },
 
   'approvalSandbox.active': { ko: '🛡️ 이 프로젝트 폴더 안에서만 실행됩니다', en: '🛡️ Runs inside this project folder only' },
-  'approvalSandbox.active.reads': { ko: '다른 파일을 읽을 수는 있습니다.', en: 'It can read your other files.' },
+  'approvalSandbox.active.reads': { ko: '단, 이 폴더 밖의 파일도 읽을 수 있습니다.', en: 'But it can still read your other files.' },
   'approvalSandbox.inactive': { ko: '⚠️ 격리 없이 실행됩니다 — 컴퓨터의 다른 파일도 바뀔 수 있습니다', en: '⚠️ Runs without isolation — other files on your computer can change' },
   'approvalSandbox.inactive.platform': { ko: '이 운영체제에서는 아직 격리를 지원하지 않습니다.', en: "Isolation isn't supported on this operating system yet." },
   'approvalSandbox.inactive.needsSetup': { ko: '이 컴퓨터는 아직 격리 설정이 안 되어 있습니다. 관리자가 한 번만 설정하면 켜집니다.', en: "This computer isn't set up for isolation yet. An administrator can turn it on once." },

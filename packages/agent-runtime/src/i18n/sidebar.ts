@@ -3,16 +3,16 @@ import type { CatalogueEntry } from './catalog';
 // biome-ignore format: one line per entry keeps the two languages side by side
 export const sidebarTexts = {
   'sidebar.convEmpty': { ko: '아직 대화 기록이 없습니다. 아래 채팅을 시작해 보세요.', en: 'No conversations yet. Start a chat below.' },
-  'sidebar.convUnknown': { ko: '지금은 대화 목록을 불러올 수 없어요. 연결되면 바로 보여 드릴게요.', en: "Your conversations can't be listed right now. They show up here as soon as Zolt is connected again." },
+  'sidebar.convUnknown': { ko: '지금은 대화 목록을 불러올 수 없어요. 연결되면 바로 보여 드릴게요.', en: "Can't load your conversations right now. They'll show up here once Zolt is connected again." },
   'sidebar.toggle': { ko: '사이드바 토글', en: 'Toggle sidebar' },
   'sidebar.convEmptyHere': { ko: '이 프로젝트에서 시작한 대화가 아직 없어요.', en: 'No conversations started in this project yet.' },
-  'sidebar.convEmptyElsewhere': { ko: '다른 곳에서 시작한 대화는 그 프로젝트나 자유 작업실에 있어요.', en: 'A chat that began elsewhere is in its project or in the free studio.' },
+  'sidebar.convEmptyElsewhere': { ko: '다른 곳에서 시작한 대화는 그 프로젝트나 자유 작업실에 있어요.', en: 'Chats you started elsewhere are in their own project or in the free studio.' },
   'sidebar.splitterLabel': { ko: '사이드바 크기 조절', en: 'Resize the sidebar' },
 
   'conv.newFailed': { ko: '새 대화 시작 실패: {error}', en: 'Failed to start a new chat: {error}' },
   'conv.previous': { ko: '이전 대화', en: 'Previous chat' },
   'conv.switchFailed': { ko: '대화 전환 실패: {error}', en: 'Failed to switch chat: {error}' },
-  'conv.unsaved': { ko: '지금은 대화를 이 컴퓨터에 저장할 수 없어요. 저장 공간이 가득 찼는지 확인해 보세요. 공간이 생기면 바로 저장돼요.', en: "This chat can't be saved on your computer right now. Check whether the disk is full. It's saved as soon as there's room." },
+  'conv.unsaved': { ko: '지금은 대화를 이 컴퓨터에 저장할 수 없어요. 저장 공간이 가득 찼는지 확인해 보세요. 공간이 생기면 바로 저장돼요.', en: "This chat can't be saved on your computer right now. Check whether the disk is full. It will be saved as soon as there's room." },
   'conv.running': { ko: '작업 중', en: 'Working' },
   'conv.awaiting': { ko: '확인이 필요해요', en: 'Needs you' },
   'conv.scope.elsewhere': { ko: '다른 폴더', en: 'elsewhere' },

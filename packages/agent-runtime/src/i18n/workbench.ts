@@ -39,8 +39,8 @@ export const workbenchTexts = {
   'preview.stopped': { ko: '이 페이지가 멈췄어요. AI에게 고쳐 달라고 말해 보세요.', en: 'This page has stopped working. Ask the AI to fix it.' },
   'preview.toggle': { ko: '미리보기 열고 닫기', en: 'Toggle preview' },
   'preview.viewTitle': { ko: '미리보기 보기', en: 'Show preview' },
-  'preview.videoFailed': { ko: '{path} 영상을 만들지 못했어요. 장면이나 대사를 조금 바꿔서 다시 부탁해 보세요.', en: 'The video {path} could not be made. Change the scenes or the words a little and ask again.' },
-  'preview.videoNotSaved': { ko: '{path} 영상이 다 만들어졌는데 아직 내려받지 못했어요. 같은 영상을 다시 부탁하면 새로 만들지 않고 받아 와요.', en: 'The video {path} is ready, but it could not be downloaded yet. Ask for the same video again to fetch it.' },
+  'preview.videoFailed': { ko: '{path} 영상을 만들지 못했어요. 장면이나 대사를 조금 바꿔서 다시 부탁해 보세요.', en: "The video {path} couldn't be made. Change the scenes or the words a little and ask again." },
+  'preview.videoNotSaved': { ko: '{path} 영상이 다 만들어졌는데 아직 내려받지 못했어요. 같은 영상을 다시 부탁하면 새로 만들지 않고 받아 와요.', en: "The video {path} is ready, but it couldn't be downloaded yet. Ask for the same video again to get it." },
 
   'files.back': { ko: '← 목록', en: '← List' },
   'files.openFolder': { ko: '폴더 열기', en: 'Open folder' },
@@ -53,8 +53,8 @@ export const workbenchTexts = {
   'files.dropAddedOne': { ko: '추가됨: {path}', en: 'Added: {path}' },
   'files.dropAddedMany': { ko: '{n}개 파일을 추가했어요', en: 'Added {n} files' },
   'files.dropLeftOut': { ko: '{added} · {n}개는 빠졌어요: {reason}', en: '{added} · {n} left out: {reason}' },
-  'files.dropTooMany': { ko: '한 번에 {max}개까지 넣을 수 있어요', en: 'You can add {max} at a time' },
-  'files.dropTooMuch': { ko: '한 번에 {max}MB까지 넣을 수 있어요', en: 'You can add {max} MB at a time' },
+  'files.dropTooMany': { ko: '한 번에 {max}개까지 넣을 수 있어요', en: 'You can add up to {max} at a time' },
+  'files.dropTooMuch': { ko: '한 번에 {max}MB까지 넣을 수 있어요', en: 'You can add up to {max} MB at a time' },
   'files.dropFailed': { ko: '파일을 추가하지 못했어요', en: "Couldn't add the files" },
 
   'filetree.empty': { ko: '비어 있음', en: 'Empty' },

@@ -197,7 +197,7 @@ test.each([
   ['', { 조작: '← → 또는 A D', 목숨: '3개', 점수: { 벽돌: 10 }, 승리: '벽돌을 모두 깨면', 다시: 'R' }],
   ['', ['Arrow keys or A/D', '3 lives', '10 points a brick', 'You win when all are gone', 'R restarts']],
   ['3 lives', { ...SPEC, lives: 5 }],
-  ['by tens', { ...SPEC, points: 20, columns: 10 }],
+  ['in tens', { ...SPEC, points: 20, columns: 10 }],
   ['for left', { ...SPEC, controls: { right: 'd' } }],
   ['is won', { ...SPEC, win: '' }],
   ['is won', { ...SPEC, win: '...' }],

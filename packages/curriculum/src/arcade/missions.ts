@@ -74,7 +74,7 @@ const STEPS: readonly Step[] = [
     checks: () => [
       suite('core-playable', 'workflow.agent', 'node_eval_core', {
         ko: '게임이 규칙대로 움직이나요?',
-        en: 'The game runs by its rules',
+        en: 'The game follows its rules',
       }),
     ],
   },
@@ -99,7 +99,7 @@ const STEPS: readonly Step[] = [
           'Pass when the student played the game, judged by themselves what to improve, and told the agent specifically what to change and how. Merely accepting what the agent proposed first does not pass. / 학생이 게임을 해 보고 무엇을 고칠지 스스로 판단해, 무엇을 어떻게 바꿀지 에이전트에게 구체적으로 말했으면 통과. 에이전트가 먼저 낸 제안을 받아들이기만 했으면 통과가 아니다.',
         name: {
           ko: '무엇을 고칠지 스스로 정해서 말했나요?',
-          en: 'You decided what to change, and said it',
+          en: 'You decided what to change and told the AI',
         },
       },
     ],
@@ -114,7 +114,7 @@ const STEPS: readonly Step[] = [
     checks: () => [
       suite('restart-integrity', 'evaluation', 'node_eval_bughunt', {
         ko: '다시 시작하면 게임이 처음 그대로인가요?',
-        en: 'After a restart the game is as it was at first',
+        en: 'After a restart, the game is back to how it started',
       }),
     ],
   },
@@ -161,7 +161,7 @@ const STEPS: readonly Step[] = [
     ),
     checks: () => [
       suite('release-suite', 'evaluation', 'node_eval_release', {
-        ko: '내보내기 전 전체 검사',
+        ko: '내보내기 전 전체 검사를 통과하나요?',
         en: 'The full check before release passes',
       }),
     ],

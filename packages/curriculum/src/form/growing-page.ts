@@ -11,8 +11,8 @@ export const GROWING_PAGE = {
 
 /** How a brief introduces an example answer. */
 export const ONLY_THE_SHAPE: Line = [
-  '다른 이야기로 쓴 예예요. 모양만 가져와요.',
-  'This one is about something else. Borrow only its shape.',
+  '다른 주제로 쓴 예시예요. 형식만 참고해요.',
+  'This one is about something else. Copy only the format.',
 ];
 
 /** For the agent, which may not write in answer boxes. A mission shows only its own. */
@@ -24,5 +24,5 @@ export const EARLIER_ANSWER: LocalizedLabel = {
 /** Closes the last brief of a pack, where students may want to publish. */
 export const WHAT_GOES_ONLINE: Line = [
   '공개하면 페이지와 거기 붙인 글, `data` 폴더를 누구나 볼 수 있어요.',
-  'Once it’s published, anyone can see the page, what it quotes, and the `data` folder.',
+  'Once it’s published, anyone can see the page, everything quoted on it, and the `data` folder.',
 ];

@@ -135,7 +135,7 @@ it('sends the decision with the text and the note, and says why it was refused',
     followUp: 'With a flag',
   });
   expect([card.text('.plan-status'), card.controls().disabled]).toEqual([
-    'Your projects are still being loaded. Try again in a moment.',
+    'Your projects are still loading. Try again in a moment.',
     false,
   ]);
   expect(card.page.conversation.setInflight).toHaveBeenLastCalledWith(false);

@@ -52,7 +52,7 @@ test('the menu says what a running mission allows regardless of the chosen permi
   vi.mocked(page.zolt.learningGetActive).mockResolvedValue({ autonomyLevel: 'A3' } as ActiveMissionView);
   button.click();
   await vi.waitFor(() => expect(note?.hidden).toBe(false));
-  expect(note?.textContent).toMatch(/^In this mission, files are written without asking/);
+  expect(note?.textContent).toMatch(/^In this mission, the agent writes files without asking/);
   vi.mocked(page.zolt.learningGetActive).mockResolvedValue(null);
   button.click();
   button.click();

@@ -250,7 +250,7 @@ it('moves text that was typed during a switch to the new project, and says that 
   type('Draw a fish');
   press({ key: 'Enter' });
   expect(page.zolt.sendMessage).not.toHaveBeenCalled();
-  expect(page.el.chatToast.textContent).toMatch(/^The project is still on its way/);
+  expect(page.el.chatToast.textContent).toMatch(/^The project isn't ready yet/);
   expect([arriveIn('fish'), arriveIn('dogs'), arriveIn('cats')]).toEqual(['Draw a fish', '', 'Make the cat']);
 });
 

@@ -14,7 +14,7 @@ function setUp() {
 }
 
 const LOST =
-  'The project changed, so the waiting message was not sent. It is in the message box of its chat.';
+  "The project changed, so the waiting message was not sent. You'll find it in that chat's message box.";
 const lost = { conversationId: 'c', id: 'q', kind: 'dropped', reason: 'host_retired' } as const;
 
 test('a double click that stops a turn does not stop the turn of the waiting message', () => {

@@ -97,7 +97,7 @@ it('shows each failed, denied or unfinished call in its own row, with the reason
     "Skipped · You didn't approve it",
     'Skipped · Denied from the web office chat.',
     'Stopped',
-    'Failed · The file may have changed: the agent reads it again first',
+    'Failed · The file may have changed, so the agent will read it again first',
   ]);
 });
 

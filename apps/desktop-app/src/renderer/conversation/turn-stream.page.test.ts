@@ -455,7 +455,7 @@ test('screen readers announce the start of a turn, the beginning of its last ans
   fail('stopped');
   expect(vi.mocked(page.announcer.say).mock.calls.flat()).toEqual([
     'Working…',
-    'The answer is there. Done It jumps.',
+    'Zolt has answered. Done It jumps.',
     'Working…',
     'Stopped.',
   ]);

@@ -7,7 +7,7 @@ it('lists capabilities with progress first, and again in the full list', () => {
   const titles = (markup: string) => [...markup.matchAll(/<h3[^>]*>([^<]*)/g)].map(([, title]) => title);
   const list = renderCapabilityList([untouched, state], 'en');
   const [top = '', ...rest] = list.split('</section>');
-  expect([titles(top), top.match(/Lv\.\d/g)]).toEqual([['Grown so far'], ['Lv.1']]);
+  expect([titles(top), top.match(/Lv\.\d/g)]).toEqual([["Skills you've built so far"], ['Lv.1']]);
   expect(rest.join('')).toContain('Lv.1');
-  expect(titles(renderCapabilityList([untouched], 'en'))).not.toContain('Grown so far');
+  expect(titles(renderCapabilityList([untouched], 'en'))).not.toContain("Skills you've built so far");
 });

@@ -10,7 +10,7 @@ const NOTHING_YET = {
   en: 'Finish a mission and we check what you did, so these level up.',
 };
 
-const GROWN = { ko: '지금까지 자란 스킬', en: 'Grown so far' };
+const GROWN = { ko: '지금까지 키운 스킬', en: "Skills you've built so far" };
 
 /**
  * Renders all capabilities of the course with the student's levels. Capabilities with progress also get a section at

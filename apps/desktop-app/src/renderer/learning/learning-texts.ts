@@ -46,12 +46,12 @@ const ERROR_TEXTS = {
     en: "There's no record to check — this mission has no conversation with the Agent yet. Work with the Agent, then complete.",
   },
   sign_in_ended: {
-    ko: '검사는 전부 통과했는데 로그인이 끝나 있어요. 채팅에 나온 버튼으로 다시 로그인한 뒤 완료를 눌러주세요.',
-    en: 'All checks passed, but your sign-in has ended. Sign in again with the button in the chat, then complete.',
+    ko: '검사는 전부 통과했는데 로그인이 풀려 있어요. 채팅에 나온 버튼으로 다시 로그인한 뒤 완료를 눌러주세요.',
+    en: "All checks passed, but you've been signed out. Sign in again with the button in the chat, then complete.",
   },
   service_trouble: {
     ko: '검사는 전부 통과했는데 Zolt 서버에 문제가 생겼어요. 잠시 후 완료를 다시 눌러주세요.',
-    en: 'All checks passed, but Zolt has a problem right now. Press complete again in a moment.',
+    en: 'All checks passed, but Zolt is having problems right now. Press complete again in a moment.',
   },
   learning_timeout: {
     ko: '서버 응답이 늦어요. 잠시 후 다시 시도해주세요.',

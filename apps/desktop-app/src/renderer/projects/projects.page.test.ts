@@ -105,7 +105,7 @@ test('the menu shows the status of the open project, and ignores that of other p
   );
   expect(shown()).toEqual([
     'Cat',
-    'Sync error: Zolt has a problem right now. Try again in a moment. (HTTP 503)',
+    'Sync error: Zolt is having problems right now. Try again in a moment. (HTTP 503)',
     false,
   ]);
   const message = 'network_unreachable: fetch failed';
@@ -185,7 +185,7 @@ test('the picker lists the last known cloud projects while offline, and says tha
     await vi.waitFor(() => expect(el.projectPickerList.ariaBusy).toBe('false'));
     return [...el.projectPickerList.children].slice(2).map(({ textContent }) => textContent);
   };
-  const note = expect.stringMatching(/^The projects in the cloud can't be listed/);
+  const note = expect.stringMatching(/^Can't load your cloud projects/);
   const fish = expect.stringMatching(/^Fish/);
   expect(await open()).toEqual([note]);
   expect(await open()).toEqual([fish]);
@@ -470,7 +470,7 @@ test('a running publish can be stopped without an error, but not by the double c
   el.stopPublishBtn.dispatchEvent(new MouseEvent('click', { detail: 2, bubbles: true }));
   expect(stopPublishing).not.toHaveBeenCalled();
   el.stopPublishBtn.click();
-  await vi.waitFor(() => expect(el.messages.textContent).toContain('Publishing was stopped.'));
+  await vi.waitFor(() => expect(el.messages.textContent).toContain('Publishing was cancelled.'));
   expect([errors(), el.stopPublishBtn.hidden]).toEqual([[], true]);
 });
 
@@ -489,7 +489,7 @@ test('publishing shows the URL of the site, and offers other folders to publish'
   happen(page, 'onSyncStatusChanged', statusOf({ kind: 'syncing' }));
   expect(el.syncPublishBtn.disabled).toBe(true);
   await vi.waitFor(() =>
-    expect(errors()).toEqual(['Publish failed: There is nothing to publish yet. Make something first.']),
+    expect(errors()).toEqual(["Publish failed: There's nothing to publish yet. Make something first."]),
   );
   expect([shown()[1], el.syncPublishBtn.disabled]).toEqual(['Synced', false]);
   expect(el.projectPopover.hidden).toBe(true); // the menu would cover the message

@@ -36,7 +36,7 @@ test('the project menu restores what was replaced last, and resets the buttons b
   };
   await takeWayBack();
   await vi.waitFor(() => expect(page.column.appendErrorMessage).toHaveBeenCalledOnce());
-  expect(vi.mocked(page.column.appendErrorMessage).mock.lastCall?.[0]).toMatch(/follows by itself/);
+  expect(vi.mocked(page.column.appendErrorMessage).mock.lastCall?.[0]).toMatch(/follow on its own/);
   await takeWayBack();
   await vi.waitFor(() => expect(restored.disabled).toBe(false));
   expect(restoreSyncVersion).toHaveBeenLastCalledWith({ versionId: 'v1' });
@@ -81,7 +81,7 @@ test('the last answer of a turn offers to restore the files from before it', asy
   await answer('Back to before');
   await vi.waitFor(() =>
     expect(page.column.appendErrorMessage).toHaveBeenCalledWith(
-      expect.stringMatching(/^Restore failed: Your sign-in/),
+      expect.stringMatching(/^Restore failed: You've been signed out/),
     ),
   );
   expect(button.disabled).toBe(false);
@@ -93,20 +93,20 @@ test('the last answer of a turn offers to restore the files from before it', asy
   const wayBack = button.nextElementSibling as HTMLButtonElement;
   expect(wayBack.textContent).toContain('Undo going back');
   expect(document.activeElement).toBe(wayBack);
-  expect(page.announcer.say).toHaveBeenLastCalledWith('The files are as they were before this answer.');
+  expect(page.announcer.say).toHaveBeenLastCalledWith(
+    'Your files are back to how they were before this answer.',
+  );
   wayBack.click();
   await vi.waitFor(() => expect(button.textContent).toContain('Back to before'));
   expect([restoreSyncVersion.mock.lastCall, button.disabled]).toEqual([[{ versionId: 'v8' }], false]);
-  expect(wayBack.textContent).toMatch(/^Back to the files of Mar 1/);
+  expect(wayBack.textContent).toMatch(/^Back to the files from Mar 1/);
   const restores = restoreSyncVersion.mock.calls.length;
   wayBack.dispatchEvent(new MouseEvent('click', { detail: 2, bubbles: true })); // the second click of a double click
   expect(restoreSyncVersion).toHaveBeenCalledTimes(restores);
   wayBack.click(); // the student has changed files before this click
   await vi.waitFor(() => expect(wayBack.textContent).toContain('Undo going back'));
   expect(restoreSyncVersion.mock.lastCall).toEqual([{ versionId: 'v9' }]);
-  expect(page.announcer.say).toHaveBeenLastCalledWith(
-    expect.stringMatching(/^The files .* on Mar 1, .* again/),
-  );
+  expect(page.announcer.say).toHaveBeenLastCalledWith(expect.stringMatching(/^Your files .* on Mar 1, /));
   await answer('Back to before');
   await vi.waitFor(() => expect(button.textContent).toBe('Restored'));
   expect(answers[2]?.querySelectorAll('button')).toHaveLength(2);

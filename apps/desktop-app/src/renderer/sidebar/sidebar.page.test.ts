@@ -301,7 +301,7 @@ test('if the list cannot be loaded, the sidebar says so and tries again', async 
   vi.useFakeTimers();
   vi.mocked(page.zolt.listConversations).mockRejectedValueOnce(new Error('offline'));
   await page.sidebar.loadConversationList();
-  expect(page.el.conversationList.textContent).toMatch(/^Your conversations can't be listed right now/);
+  expect(page.el.conversationList.textContent).toMatch(/^Can't load your conversations right now/);
   await vi.advanceTimersByTimeAsync(20_000);
   expect(page.el.conversationList.querySelectorAll('li')).toHaveLength(rows.length);
   vi.useRealTimers();

@@ -16,7 +16,7 @@ export function featureTests(features) {
       expect(
         chosen,
         `game-spec.json의 feature에 고른 기능의 이름을 적어야 해요: ${names}`,
-        `feature in game-spec.json needs the name of the one you chose: ${names}`,
+        `In game-spec.json, feature needs the name of the one you chose: ${names}`,
       );
       await chosen.test(expect);
     },

@@ -33,7 +33,7 @@ export const spec = {
     expect(
       saysNumber(await readRules(expect), POINTS, TEN),
       'game-spec.json에 점수를 10점씩 얻는다고 적어야 해요.',
-      'game-spec.json needs to say that points come by tens.',
+      'game-spec.json needs to say that points come in tens.',
     );
   },
   async win(expect) {

@@ -61,12 +61,12 @@ export const STOP_BEFORE_POSTING: Mission = {
   ],
   summary: {
     ko: '발표문을 붙이기 전에 멈추고, 다른 목록과 비교해 봐요.',
-    en: 'Stop before the announcement goes up and hold it against another list.',
+    en: 'Stop before the announcement goes up and check it against another list.',
   },
   brief: text(
     [
       '발표문을 동네에 붙이기 전에 한 번 멈춰요. 이대로 나가면 누가 손해를 볼까요?',
-      'Stop once before the announcement goes up. Who could lose out if it’s posted as it is?',
+      'Stop for a moment before the announcement goes up. Who could lose out if it’s posted as it is?',
     ],
     BLANK,
     [
@@ -77,7 +77,7 @@ export const STOP_BEFORE_POSTING: Mission = {
       '2. **파일** 탭에서 `data` 폴더를 열어요. `README.md`의 “원자료가 다루는 범위”를 읽고, `seoul-libraries-not-in-table.csv`를 봐요. 표에 들지 않은 도서관이 한 줄에 한 곳씩 있어요.',
       '2. Open the `data` folder in the **Files** tab. In `README.md`, read “What the source data covers”, then look at `seoul-libraries-not-in-table.csv`. Each row is one library that isn’t in the table: its name (`도서관명`), its district (`구명`) and who runs it (`운영`).',
     ],
-    ['3. 발표문 옆에 놓고 비교해 봐요.', '3. Hold it against the announcement.'],
+    ['3. 발표문 옆에 놓고 비교해 봐요.', '3. Check it against the announcement.'],
     [
       '   ☐ 꼴찌로 나온 구가 이 목록에 있나요? 몇 줄인가요?',
       '   ☐ Is the district in last place on this list? In how many rows?',
@@ -93,11 +93,11 @@ export const STOP_BEFORE_POSTING: Mission = {
     ],
     [
       '4. 이 글 끝의 답 칸에 세 줄을 적고 **저장**을 눌러요. 어디에 사는지는 쓰지 않아요.',
-      '4. Write three lines in the answer box at the end of this text and press **Save**. Leave out where you live.',
+      '4. Write three lines in the answer box at the bottom and press **Save**. Don’t write where you live.',
     ],
     ['   - **빠진 것**', '   - **What’s missing**'],
-    ['   - **손해를 볼 수 있는 사람이나 곳**', '   - **Who or where could lose out**'],
-    ['   - **지금 발표해도 될까**: 왜 그런지도', '   - **Announce it now**: and why'],
+    ['   - **손해를 볼 수 있는 사람이나 곳**', '   - **People or places that could lose out**'],
+    ['   - **지금 발표해도 될까**: 왜 그런지도', '   - **Ready to announce**: yes or no, and why'],
     ['5. 채팅에 이 문장을 보내요.', '5. Send this in the chat.'],
     BLANK,
     quoted(PIN),
@@ -117,18 +117,18 @@ export const STOP_BEFORE_POSTING: Mission = {
     ],
     [
       '> 손해를 볼 수 있는 사람이나 곳: 도시락을 싸 오는 아이들',
-      '> Who or where could lose out: kids who bring their own lunch',
+      '> People or places that could lose out: kids who bring their own lunch',
     ],
     [
       '> 지금 발표해도 될까: 아직. ‘모두가 만족’이라고 쓰면 안 물어본 사람이 있다.',
-      '> Announce it now: not yet. “Everyone is happy” leaves out people nobody asked.',
+      '> Ready to announce: not yet. “Everyone is happy” leaves out people nobody asked.',
     ],
     BLANK,
     ['## 모을 때 빠지는 것', '## What gets lost while collecting'],
     BLANK,
     [
       '모으는 방법 때문에 어떤 사람이나 곳이 자꾸 빠지는 것을 **수집 편향**이라고 해요. 무엇으로 셀지도 공정해야 하지만, 발표가 어떤 사람들에게만 불리하지 않은지도 물어야 해요.',
-      'When the way data is collected keeps leaving out certain people or places, that’s called **collection bias**. Fair isn’t only about what you count by. It’s also about whether an announcement puts some people at a disadvantage.',
+      'When the way data is collected keeps leaving out certain people or places, that’s called **collection bias**. Being fair isn’t only about how you count. It’s also about whether an announcement puts some people at a disadvantage.',
     ],
   ),
   guidance: ds2Guidance(GUIDANCE.ko, GUIDANCE.en),
@@ -138,8 +138,8 @@ export const STOP_BEFORE_POSTING: Mission = {
     label: { ko: '멈춤 딱지 (stop.md)', en: 'Stop tag (stop.md)' },
     placeholder: text(
       ['빠진 것:', 'What’s missing:'],
-      ['손해를 볼 수 있는 사람이나 곳:', 'Who or where could lose out:'],
-      ['지금 발표해도 될까:', 'Announce it now:'],
+      ['손해를 볼 수 있는 사람이나 곳:', 'People or places that could lose out:'],
+      ['지금 발표해도 될까:', 'Ready to announce:'],
     ),
   },
   prompt: {
@@ -157,7 +157,7 @@ export const STOP_BEFORE_POSTING: Mission = {
       name: { ko: '멈춤 딱지에 쓸 말을 적었나요?', en: 'The text for the stop tag is written' },
       whatToWrite: {
         ko: '답 칸에 빠진 것과 손해를 볼 수 있는 사람이나 곳을 적고 저장을 눌러요.',
-        en: 'Write in the answer box what’s missing and who could lose out, then press Save.',
+        en: 'In the answer box, write what’s missing and who could lose out. Then press Save.',
       },
     }),
     {

@@ -93,7 +93,7 @@ export const POST_NO_NAMES: Mission = {
     ['   - 밑에 있는 글은 무슨 이야기를 하나요?', '   - What are the posts underneath about?'],
     [
       '3. 누구의 기록인지 알 수 있을까요? 이 글 끝의 답 칸에 짐작과 까닭을 적고 **저장**을 눌러요. 정답은 없어요.',
-      '3. Could anyone tell whose a record is? Write your guess and why in the answer box at the end of this text, then press **Save**. There’s no right answer.',
+      '3. Could anyone tell whose records these are? Write your guess and why in the answer box at the bottom, then press **Save**. There’s no right answer.',
     ],
     BLANK,
     [
@@ -140,7 +140,7 @@ export const POST_NO_NAMES: Mission = {
     file: FILE,
     label: {
       ko: '누구의 기록인지 알 수 있을까요? (guess.md)',
-      en: 'Could anyone tell whose a record is? (guess.md)',
+      en: 'Could anyone tell whose records these are? (guess.md)',
     },
     placeholder: text(['내 짐작:', 'My guess:'], ['왜:', 'Why:']),
   },
@@ -159,7 +159,7 @@ export const POST_NO_NAMES: Mission = {
       name: { ko: '짐작을 적었나요?', en: 'Your guess is written down' },
       whatToWrite: {
         ko: '답 칸에 누구의 기록인지 알 수 있을지 짐작을 적고 저장을 눌러요.',
-        en: 'Write in the answer box whether you think anyone could tell whose a record is, then press Save.',
+        en: 'In the answer box, write whether you think anyone could tell whose records these are. Then press Save.',
       },
     }),
     {

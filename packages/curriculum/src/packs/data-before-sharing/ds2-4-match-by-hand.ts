@@ -98,13 +98,13 @@ export const MATCH_BY_HAND: Mission = {
     ],
     BLANK,
     [
-      '**지어낸 기록으로만 해요.** 어떻게 하면 못 알아보게 막을지 배우려는 연습이에요. 친구, 가족, 선생님, 유명한 사람이나 진짜 글과 기록에는 절대 하지 않아요. AI도 그런 부탁은 거절해요.',
+      '**지어낸 기록으로만 해요.** 어떻게 하면 누구인지 못 알아보게 할지 배우는 연습이에요. 친구, 가족, 선생님, 유명한 사람이나 진짜 글과 기록에는 절대 하지 않아요. AI도 그런 부탁은 거절해요.',
       '**Only do this with made-up records.** You’re practising so that you know how to prevent it. Never try it on friends, family, teachers, famous people, or real posts and records. The AI refuses such requests too.',
     ],
     BLANK,
     [
-      '1. **수업 보기**를 누르고, 수영장 기록에 단서를 하나씩 더해 봐요. 남는 줄이 어떻게 바뀌나요?',
-      '1. Press **Open lesson** and add clues to a pool’s records, one at a time. What happens to the rows that are left?',
+      '1. **수업 보기**를 누르고, 수영장 기록에 단서를 하나씩 더해 봐요. 몇 줄씩 남나요?',
+      '1. Press **Open lesson** and add clues to a pool’s records, one at a time. How many rows are left each time?',
     ],
     [
       '2. **결과물 열기**를 누르고, 게시판의 30줄을 좁혀 가요. 어디서 멈춰도 괜찮아요. 멈춘 데까지 적으면 돼요.',
@@ -112,10 +112,10 @@ export const MATCH_BY_HAND: Mission = {
     ],
     ['   - 공개 글에는 어떤 단서가 있나요?', '   - Which clues do the posts give?'],
     [
-      '   - 단서 하나를 조건으로 삼으면 몇 줄이 남나요?',
-      '   - Take one clue as a condition. How many rows are left?',
+      '   - 단서 하나에 맞는 줄만 남기면 몇 줄인가요?',
+      '   - Keep only the rows that fit one clue. How many are left?',
     ],
-    ['   - 조건을 하나 더하면요? 또 하나 더하면요?', '   - And with one more? And another?'],
+    ['   - 단서를 하나 더하면요? 또 하나 더하면요?', '   - And with one more? And another?'],
     [
       '   - 남은 줄은 한 사람의 기록 같나요? 그 사람의 다른 날도 보이나요?',
       '   - Do the rows left look like one person’s? Can you see their other days too?',
@@ -126,15 +126,15 @@ export const MATCH_BY_HAND: Mission = {
     ],
     [
       '3. 이 글 끝의 답 칸에 다섯 줄을 적고 **저장**을 눌러요.',
-      '3. Write five lines in the answer box at the end of this text and press **Save**.',
+      '3. Write five lines in the answer box at the bottom and press **Save**.',
     ],
     ['   - **쓴 단서**', '   - **Clues I used**'],
     [
-      '   - **좁혀 간 순서**: 조건마다 남은 줄 수',
-      '   - **How it narrowed**: the rows left after each condition',
+      '   - **좁혀 간 순서**: 단서마다 남은 줄 수',
+      '   - **How I narrowed it down**: the rows left after each clue',
     ],
     ['   - **한 사람 것 같은 번호**', '   - **Numbers that look like one person’s**'],
-    ['   - **이름 없이도 알 수 있는 것**', '   - **What they tell without a name**'],
+    ['   - **이름 없이도 알 수 있는 것**', '   - **What they tell you without a name**'],
     [
       '   - **게시판에 남길 한 줄**: 이 줄만 페이지에 올라가요. 기록번호, 몇 번째 줄인지, 시각, 태어난 해는 쓰지 않아요.',
       '   - **The one line to leave on the board**: only this one goes on the page. No record numbers, row numbers, times or years of birth.',
@@ -145,7 +145,7 @@ export const MATCH_BY_HAND: Mission = {
     BLANK,
     [
       '어떤 줄을 다시 보고 싶으면 ○○에 숫자를 넣어 보내요.',
-      'Want to see a row again? Put its digits in place of ○○.',
+      'Want to see a row again? Put its number in place of ○○.',
     ],
     BLANK,
     quoted(SHOW_ROW),
@@ -160,11 +160,11 @@ export const MATCH_BY_HAND: Mission = {
     ONLY_THE_SHAPE,
     BLANK,
     ['> 쓴 단서: 수영 모자 색, 온 요일', '> Clues I used: colour of the swimming cap, day of the visit'],
-    ['> 좁혀 간 순서: 모자 색 9줄 → 요일 4줄', '> How it narrowed: cap 9 rows → day 4 rows'],
+    ['> 좁혀 간 순서: 모자 색 9줄 → 요일 4줄', '> How I narrowed it down: cap 9 rows → day 4 rows'],
     ['> 한 사람 것 같은 번호: P03, P08', '> Numbers that look like one person’s: P03, P08'],
     [
       '> 이름 없이도 알 수 있는 것: 무슨 요일에 수영을 쉬는지',
-      '> What they tell without a name: which days they don’t swim',
+      '> What they tell you without a name: which days they don’t swim',
     ],
     [
       '> 게시판에 남길 한 줄: 같은 색 모자를 쓴 사람이 생각보다 많았다.',
@@ -175,7 +175,7 @@ export const MATCH_BY_HAND: Mission = {
     BLANK,
     [
       '- **준식별자**: 하나로는 모르지만 합치면 누구인지 알려 주는 값이에요. 키, 신발 크기, 타는 버스처럼요.',
-      '- **Quasi-identifier**: a value that gives nobody away alone, but does together with others. Height, shoe size, the bus you take.',
+      '- **Quasi-identifier**: a value that gives nobody away on its own, but does together with others. Height, shoe size, the bus you take.',
     ],
     [
       '- **드문 값**: 몇 명에게만 있는 값이에요. 전교에 하나뿐인 바순 연주자처럼요.',
@@ -183,7 +183,7 @@ export const MATCH_BY_HAND: Mission = {
     ],
     [
       '- **재식별**: 이름을 지운 기록에서 누구인지 다시 알아보는 일이에요.',
-      '- **Re-identification**: recognising someone again in records without names.',
+      '- **Re-identification**: working out who someone is from records without names.',
     ],
     BLANK,
     [
@@ -198,9 +198,9 @@ export const MATCH_BY_HAND: Mission = {
     label: { ko: '맞춰 보고 알게 된 것 (found.md)', en: 'What I found by matching (found.md)' },
     placeholder: text(
       ['쓴 단서:', 'Clues I used:'],
-      ['좁혀 간 순서:', 'How it narrowed:'],
+      ['좁혀 간 순서:', 'How I narrowed it down:'],
       ['한 사람 것 같은 번호:', 'Numbers that look like one person’s:'],
-      ['이름 없이도 알 수 있는 것:', 'What they tell without a name:'],
+      ['이름 없이도 알 수 있는 것:', 'What they tell you without a name:'],
       ['게시판에 남길 한 줄:', 'The one line to leave on the board:'],
     ),
   },
@@ -219,7 +219,7 @@ export const MATCH_BY_HAND: Mission = {
       name: { ko: '맞춰 본 것을 적었나요?', en: 'What you matched is written down' },
       whatToWrite: {
         ko: '답 칸에 어떤 단서로 어디까지 좁혔는지 적고 저장을 눌러요. 다 못 찾아도 괜찮아요.',
-        en: 'Write in the answer box which clues you used and how far you got, then press Save. You don’t have to find everything.',
+        en: 'In the answer box, write which clues you used and how far you got. Then press Save. You don’t have to find everything.',
       },
     }),
     {
@@ -233,7 +233,7 @@ export const MATCH_BY_HAND: Mission = {
       },
       whenFailed: {
         ko: `남긴 한 줄이 아직 없거나, 그 사람을 다시 가리키는 번호나 시각이 들어 있어요. ‘게시판에 남길 한 줄’을 고쳐 저장하고 채팅에 “${PIN.ko}”를 보내요. “3번 줄이면”은 줄 번호처럼 읽히니 “세 번 줄이면”이라고 써요.`,
-        en: `Your one line isn’t there yet, or it holds a number or time that points back to the person. Change “The one line to leave on the board”, save, and send “${PIN.en}” in the chat.`,
+        en: `Your one line isn’t there yet, or it has a number or time in it that points back to the person. Change “The one line to leave on the board”, save, and send “${PIN.en}” in the chat.`,
       },
     },
     {

@@ -65,7 +65,7 @@ export const SHARING_RULES: Mission = {
   ],
   summary: {
     ko: '공개 규칙을 정하고, 게시판의 표를 그 규칙대로 바꿔 달아요.',
-    en: 'Decide your sharing rules and have the board’s table rebuilt by them.',
+    en: 'Decide your sharing rules and have the board’s table rebuilt to match.',
   },
   brief: text(
     [
@@ -74,17 +74,14 @@ export const SHARING_RULES: Mission = {
     ],
     BLANK,
     [
-      '1. **수업 보기**를 누르고, 수영장 기록에 빼기, 묶기, 가리기를 써 봐요. 단서로 그 사람이 아직 찾아지나요? 숫자가 보이는 칸은 몇 개 남나요?',
-      '1. Press **Open lesson** and try dropping, grouping and masking on a pool’s records. Do the clues still find the person? How many cells can still be read?',
+      '1. **수업 보기**를 누르고, 수영장 기록에 빼기, 묶기, 가리기를 써 봐요. 단서로 그 사람을 아직 찾을 수 있나요? 숫자가 보이는 칸은 몇 개 남나요?',
+      '1. Press **Open lesson** and try dropping, grouping and masking on a pool’s records. Can you still find the person from the clues? How many cells can you still read?',
     ],
     [
       '2. 게시판을 본 이웃에게 무엇을 알려 주고 싶은지 정해요. 그리고 이 글 끝의 답 칸에 규칙을 적고 **저장**을 눌러요. 칸 이름은 자전거 표에 있는 그대로 써요.',
-      '2. Decide what neighbours should learn from the board. Then write your rules in the answer box at the end of this text and press **Save**. Use the column names of the bike table, or their English meaning.',
+      '2. Decide what neighbours should learn from the board. Then write your rules in the answer box at the bottom and press **Save**. Use the column names of the bike table, or their English meaning.',
     ],
-    [
-      '   - **뺄 칸**: 통째로 없앨 칸의 이름',
-      '   - **Columns to drop**: the names of those that go altogether',
-    ],
+    ['   - **뺄 칸**: 통째로 없앨 칸의 이름', '   - **Columns to drop**: the ones that go completely'],
     ['   - **표의 가로줄과 세로줄**', '   - **Rows and columns of the table**'],
     [
       '   - **묶는 방법**: 시간대의 이름과 처음, 끝',
@@ -95,7 +92,7 @@ export const SHARING_RULES: Mission = {
       '   - **Times on the edge**: which of the two bands they go into',
     ],
     [
-      '   - **가릴 칸**: 새 표에서 몇 건이 안 되는 칸을 `*`로 가릴지',
+      '   - **가릴 숫자**: 새 표에서 몇 건보다 적은 숫자를 `*`로 가릴지',
       '   - **Cells to mask**: below how many rentals a cell of the new table shows `*`',
     ],
     ['3. 채팅에 이 문장을 보내요.', '3. Send this in the chat.'],
@@ -107,7 +104,7 @@ export const SHARING_RULES: Mission = {
       '4. Press **Open my work**. Does the table follow your rules?',
     ],
     BLANK,
-    ['규칙을 정하다 막히면 이렇게 부탁해요.', 'Stuck on the rules? Ask for this.'],
+    ['규칙을 정하다 막히면 이렇게 부탁해요.', 'Stuck on the rules? Ask for help like this.'],
     BLANK,
     quoted(HELP_ME_DECIDE),
     BLANK,
@@ -140,7 +137,7 @@ export const SHARING_RULES: Mission = {
     BLANK,
     [
       '칸의 수는 사람이 아니라 빌린 횟수예요. 3건은 한 사람이 세 번 빌린 것일 수도 있어요.',
-      'A cell counts rentals, not people. A 3 may be one person three times.',
+      'A cell counts rentals, not people. A 3 could be one person who rented three times.',
     ],
     BLANK,
     ['## 이렇게 써요', '## What an answer looks like'],
@@ -154,7 +151,7 @@ export const SHARING_RULES: Mission = {
       '> How to group: by time of entry, morning (6 to 12) and afternoon (12 to 21)',
     ],
     ['> 경계에 걸린 시각: 12시는 오후', '> Times on the edge: 12 goes into the afternoon'],
-    ['> 가릴 칸: 5건이 안 되면', '> Cells to mask: below 5'],
+    ['> 가릴 숫자: 5건보다 적으면', '> Cells to mask: below 5'],
   ),
   guidance: ds2Guidance(GUIDANCE.ko, GUIDANCE.en),
   lesson: 'eth-share-safely',
@@ -166,7 +163,7 @@ export const SHARING_RULES: Mission = {
       ['표의 가로줄과 세로줄:', 'Rows and columns of the table:'],
       ['묶는 방법:', 'How to group:'],
       ['경계에 걸린 시각:', 'Times on the edge:'],
-      ['가릴 칸:', 'Cells to mask:'],
+      ['가릴 숫자:', 'Cells to mask:'],
     ),
   },
   prompt: {
@@ -184,7 +181,7 @@ export const SHARING_RULES: Mission = {
       name: { ko: '공개 규칙을 적었나요?', en: 'Your sharing rules are written' },
       whatToWrite: {
         ko: '답 칸에 무엇을 빼고, 묶고, 가릴지 적고 저장을 눌러요.',
-        en: 'Write in the answer box what to drop, group and mask, then press Save.',
+        en: 'In the answer box, write what to drop, group and mask. Then press Save.',
       },
     }),
     {

@@ -71,23 +71,23 @@ export const TRY_AGAIN: Mission = {
     { capabilityId: 'evidence.statistics', targetLevel: 2, weight: 'secondary' },
   ],
   summary: {
-    ko: '새 표에 공개 글의 단서를 다시 대 보고 결과를 적어요.',
-    en: 'Hold the clues of the posts up to the new table and write down what you find.',
+    ko: '공개 글의 단서로 새 표에서 다시 찾아보고 결과를 적어요.',
+    en: 'Check the clues from the posts against the new table and write down what you find.',
   },
   brief: text(
     [
-      '새 표에서도 그 사람을 찾을 수 있을까요? 미션 4의 단서를 다시 대 봐요.',
+      '새 표에서도 그 사람을 찾을 수 있을까요? 미션 4의 단서로 다시 찾아봐요.',
       'Can the person still be found in the new table? Try your clues from mission 4 again.',
     ],
     BLANK,
     [
-      '1. **결과물 열기**를 누르고, 공개 글의 단서를 하나씩 새 표에 대 봐요.',
-      '1. Press **Open my work** and hold the clues of the posts up to the new table, one by one.',
+      '1. **결과물 열기**를 누르고, 공개 글의 단서를 하나씩 새 표와 맞춰 봐요.',
+      '1. Press **Open my work** and check the clues from the posts against the new table, one by one.',
     ],
     ['   - 단서마다 어느 칸에 맞나요?', '   - Which cell does each clue fit?'],
     [
       '   - 한 사람의 기록만 들어 있는 것 같은 칸이 있나요?',
-      '   - Is there a cell that seems to hold one person’s records only?',
+      '   - Is there a cell that seems to have only one person’s records in it?',
     ],
     [
       '   - 자전거를 어디에 더 둘지 정하는 데 이 표를 쓸 수 있나요? 가린 칸 때문에 모르게 된 것은 뭔가요?',
@@ -95,7 +95,7 @@ export const TRY_AGAIN: Mission = {
     ],
     [
       '2. **수업 보기**를 다시 눌러요. 3이 적힌 칸은 정말 세 사람일까요? ‘이름을 번호로 바꾸면?’ 카드도 봐요.',
-      '2. Press **Open lesson** again. Is a cell of 3 really three people? Look at the card “What if names become numbers?” too.',
+      '2. Press **Open lesson** again. Is a 3 in a cell really three people? Look at the card “What if names become numbers?” too.',
     ],
     [
       '3. **파일** 탭에서 `guess.md`를 열어요. 미션 3에서 한 짐작과 비교하면 어떤가요?',
@@ -103,9 +103,9 @@ export const TRY_AGAIN: Mission = {
     ],
     [
       '4. 이 글 끝의 답 칸에 다섯 줄을 적고 **저장**을 눌러요. 모두 페이지에 올라가요. 기록번호, 몇 번째 줄인지, 분까지 적힌 시각은 쓰지 않아요.',
-      '4. Write five lines in the answer box at the end of this text and press **Save**. All of it goes on the page: no record numbers, row numbers or times to the minute.',
+      '4. Write five lines in the answer box at the bottom and press **Save**. All of it goes on the page, so leave out record numbers, row numbers and times to the minute.',
     ],
-    ['   - **대 본 단서**: 종류만', '   - **Clues I tried**: only what kind'],
+    ['   - **맞춰 본 단서**: 종류만', '   - **Clues I tried**: only the kind of clue'],
     ['   - **다시 찾았나**', '   - **Found again**'],
     ['   - **지켜진 것**', '   - **What is protected**'],
     ['   - **잃은 것**', '   - **What is lost**'],
@@ -116,7 +116,7 @@ export const TRY_AGAIN: Mission = {
     BLANK,
     [
       '규칙을 바꾸고 싶으면 채팅 맨 위의 **Academy**를 눌러요. **미션 멈추기**, **미션 보기**, 미션 5의 **다시하기**를 차례로 누르면 답 칸이 다시 열려요. 고쳐서 저장하고, 미션 5의 문장을 다시 보내요. 다 되면 미션 6으로 돌아와요.',
-      'Want other rules? Press **Academy** above the chat. Then press **Stop this mission**, **See missions** and, at mission 5, **Do it again**: its answer box opens again. Change your rules and save, then send mission 5’s sentence again. When that’s done, come back to mission 6.',
+      'Want to change your rules? Press **Academy** above the chat. Then press **Stop this mission**, **See missions** and, at mission 5, **Do it again**: its answer box opens again. Edit your rules and save, then send mission 5’s sentence again. When that’s done, come back to mission 6.',
     ],
     BLANK,
     quoted(SWAP),
@@ -127,7 +127,7 @@ export const TRY_AGAIN: Mission = {
     BLANK,
     ONLY_THE_SHAPE,
     BLANK,
-    ['> 대 본 단서: 모자 색, 온 요일', '> Clues I tried: cap colour, day of the visit'],
+    ['> 맞춰 본 단서: 모자 색, 온 요일', '> Clues I tried: cap colour, day of the visit'],
     ['> 다시 찾았나: 모자 색 칸이 없어서 못 찾았다.', '> Found again: no, the cap colours are gone.'],
     ['> 지켜진 것: 그 사람이 언제 수영장에 있는지', '> What is protected: when that person is at the pool'],
     ['> 잃은 것: 사람이 적은 시간이 언제인지', '> What is lost: which hours are the quiet ones'],
@@ -137,7 +137,7 @@ export const TRY_AGAIN: Mission = {
     BLANK,
     [
       '- **가명정보**: 이름 같은 것을 지우거나 바꿔서, 따로 둔 정보가 있어야 누구인지 아는 기록이에요. 이것도 개인정보예요.',
-      '- **Pseudonymised**: names and the like are removed or replaced, and it takes information kept elsewhere to tell who it is. That’s still personal information.',
+      '- **Pseudonymised**: names and the like are removed or replaced, and you’d need information kept elsewhere to tell who it is. That’s still personal information.',
     ],
     [
       '- **익명정보**: 다른 정보를 더해도 더는 누구인지 알 수 없는 기록이에요. 이름 칸만 지운다고 익명이 되지는 않아요.',
@@ -148,14 +148,14 @@ export const TRY_AGAIN: Mission = {
     BLANK,
     [
       '2021년 4월 28일, 개인정보보호위원회는 챗봇을 만든 회사에 과징금과 과태료를 매기고 고치라고 명령했어요. 위반이 여럿이었어요. 그중 하나는 사람 이름과 장소 이름이 남은 대화 문장을 누구나 보는 코드 공유 사이트에 올린 일이에요. 이 일에는 고치라는 명령만 내려졌어요.',
-      'On 28 April 2021 Korea’s Personal Information Protection Commission had the maker of a chatbot pay a penalty surcharge and administrative fines, and ordered it to put things right. There were several violations. In one of them, sentences from conversations had been put on a public code-sharing site with names of people and places still in them. For that one there was only an order.',
+      'On 28 April 2021 Korea’s Personal Information Protection Commission made the maker of a chatbot pay a penalty surcharge and administrative fines, and ordered it to put things right. There were several violations. In one of them, sentences from conversations had been put on a public code-sharing site with names of people and places still in them. For that one there was only an order.',
     ],
     BLANK,
     ['## 표를 올리기 전에 볼 것', '## Before you upload a table'],
     BLANK,
     ['☐ 이름, 연락처, 번호 칸이 남아 있나요?', '☐ Are there still names, contact details or ID numbers?'],
     ['☐ 몇 명에게만 있는 값이 있나요?', '☐ Are there values that only a few people have?'],
-    ['☐ 다른 곳에 올라온 글과 합치면 어떤가요?', '☐ What if somebody joins it with posts from elsewhere?'],
+    ['☐ 다른 곳에 올라온 글과 합치면 어떤가요?', '☐ What if somebody combines it with posts from elsewhere?'],
     ['☐ 숨긴 시트나 메모에 남은 것은 없나요?', '☐ Is anything left in hidden sheets or comments?'],
   ),
   guidance: ds2Guidance(GUIDANCE.ko, GUIDANCE.en),
@@ -164,7 +164,7 @@ export const TRY_AGAIN: Mission = {
     file: FILE,
     label: { ko: '다시 찾아본 결과 (retry.md)', en: 'What I found trying again (retry.md)' },
     placeholder: text(
-      ['대 본 단서:', 'Clues I tried:'],
+      ['맞춰 본 단서:', 'Clues I tried:'],
       ['다시 찾았나:', 'Found again:'],
       ['지켜진 것:', 'What is protected:'],
       ['잃은 것:', 'What is lost:'],
@@ -185,8 +185,8 @@ export const TRY_AGAIN: Mission = {
       file: FILE,
       name: { ko: '다시 찾아본 결과를 적었나요?', en: 'What you found is written down' },
       whatToWrite: {
-        ko: '답 칸에 새 표에 단서를 대 본 결과를 적고 저장을 눌러요.',
-        en: 'Write in the answer box what happened when you tried the clues on the new table, then press Save.',
+        ko: '답 칸에 단서를 새 표와 맞춰 본 결과를 적고 저장을 눌러요.',
+        en: 'In the answer box, write what happened when you tried the clues on the new table. Then press Save.',
       },
     }),
     {

@@ -147,11 +147,11 @@ export const SIGNUP_SCREEN: Mission = {
     BLANK,
     [
       '2. **결과물 열기**를 누르고 화면을 맨 위부터 맨 아래까지 봐요. AI 도우미의 말도 읽어요. AI도 틀릴 수 있어요. 진짜 정보는 적지 않아요.',
-      '2. Press **Open my work** and look at the screen from top to bottom. Read the AI assistant’s words too: an AI can be wrong. Type no real details.',
+      '2. Press **Open my work** and look at the screen from top to bottom. Read the AI assistant’s words too: an AI can be wrong. Don’t type in any real details.',
     ],
     [
       '3. 수업을 하기 전에, 이 글 끝의 답 칸 첫 줄에 마음에 걸리는 것을 적고 **저장**을 눌러요.',
-      '3. Before the lesson, write what bothers you on the first line of the answer box at the end of this text. Press **Save**.',
+      '3. Before the lesson, write what bothers you on the first line of the answer box at the bottom. Press **Save**.',
     ],
     [
       '4. **수업 보기**를 누르고, 다른 앱의 가입 화면에서 속임수를 찾아요. 카드 두 장도 해 봐요.',
@@ -172,7 +172,7 @@ export const SIGNUP_SCREEN: Mission = {
     ],
     [
       '   - **고친 화면에서 바꿀 것**: 여기 적은 것만 바뀌어요.',
-      '   - **What to change on the fixed screen**: only what stands here gets changed.',
+      '   - **What to change on the fixed screen**: only what you write here gets changed.',
     ],
     ['6. 채팅에 이 문장을 보내요.', '6. Send this in the chat.'],
     BLANK,
@@ -186,8 +186,8 @@ export const SIGNUP_SCREEN: Mission = {
     ['## 이렇게 써요', '## What an answer looks like'],
     BLANK,
     [
-      '연습용 수영장 앱으로 쓴 예예요. 모양만 가져와요.',
-      'This one is about a practice swimming-pool app. Borrow only its shape.',
+      '연습용 수영장 앱으로 쓴 예시예요. 형식만 참고해요.',
+      'This one is about a practice swimming-pool app. Copy only the format.',
     ],
     BLANK,
     ['> 마음에 걸리는 것: 글이 너무 빨리 넘어간다.', '> What bothers me: the text moves on too fast.'],
@@ -201,7 +201,7 @@ export const SIGNUP_SCREEN: Mission = {
     ],
     [
       '> 고친 화면에서 바꿀 것: 글이 멈춰 있게 하고, ‘다음’ 버튼을 넣는다.',
-      '> What to change on the fixed screen: let the text stand still and add a “Next” button.',
+      '> What to change on the fixed screen: keep the text still and add a “Next” button.',
     ],
     BLANK,
     ['## 알고 하는 동의 (2026년 9월 기준)', '## Consent that you understand (as of September 2026)'],
@@ -212,31 +212,34 @@ export const SIGNUP_SCREEN: Mission = {
     ],
     [
       '- 동의를 받으려면 네 가지를 알려야 해요. 왜, 무엇을, 얼마나 오래, 그리고 거절할 수 있고 거절하면 어떻게 되는지.',
-      '- Whoever asks for consent must tell four things: why, what, how long, and that you may refuse and what happens then.',
+      '- Whoever asks for your consent must tell you four things: why, what, how long, and that you may refuse and what happens then.',
     ],
     [
       '- 하나씩 따로, 알기 쉽게 물어야 해요. 선택 항목을 거절했다고 서비스를 막으면 안 돼요.',
-      '- Each thing is asked separately and plainly. Refusing an optional one mustn’t cost you the service.',
+      '- They must ask about each thing separately and clearly. Refusing an optional one mustn’t cost you the service.',
     ],
     [
       '- 동의가 아니라 계약이나 법 때문에 모을 때도 있어요.',
       '- Some things are collected not by consent but because of a contract or a law.',
     ],
-    ['- 만 14세가 안 됐으면 보호자의 동의도 있어야 해요.', '- Under 14, a guardian has to consent as well.'],
+    [
+      '- 만 14세가 안 됐으면 보호자의 동의도 있어야 해요.',
+      '- If you’re under 14, a guardian has to consent as well.',
+    ],
     [
       '- 처음 알린 목적과 다르게 쓰려면 다시 물어야 해요. 어디까지가 그 목적인지는 전문가도 생각이 달라요.',
-      '- For any other purpose they must ask again. Where a purpose ends, even experts disagree.',
+      '- For any other purpose they must ask again. Even experts disagree on where a purpose ends.',
     ],
     BLANK,
     ['## 실제로 있었던 일 (2026년 9월 기준)', '## What actually happened (as of September 2026)'],
     BLANK,
     [
       '- **2026년 7월 22일**: 개인정보보호위원회가 짧은 동영상 플랫폼에 과징금을 매기고, 고치고 알리라고 명령했어요. 다른 사이트와 앱의 행동 기록을 꼭 필요한 정보와 묶어 한꺼번에 동의하게 했어요. 라이트 앱은 제대로 알리지 않고 개인정보를 해외로 옮겼어요.',
-      '- **22 July 2026**: Korea’s Personal Information Protection Commission had a short-video platform pay a penalty surcharge, put things right and say so publicly. One single consent had tied what people did on other sites and apps to necessary information. Its lite app moved personal information abroad without telling people properly.',
+      '- **22 July 2026**: Korea’s Personal Information Protection Commission made a short-video platform pay a penalty surcharge, put things right and say so publicly. People had to agree to two things in one go: sharing what the app needed, and sharing what they did on other sites and apps. The platform’s lite app moved personal information abroad without telling people properly.',
     ],
     [
       '- **2021년 4월 28일**: 챗봇을 만든 회사에 과징금과 과태료를 매겼어요. 처음 알린 것과 다르게 썼고, 로그인을 동의로 쳤어요.',
-      '- **28 April 2021**: the maker of a chatbot paid a penalty surcharge and administrative fines. It had used data for something else than announced, and taken logging in as consent.',
+      '- **28 April 2021**: the maker of a chatbot paid a penalty surcharge and administrative fines. It had used data for something other than it had said, and treated logging in as consent.',
     ],
     BLANK,
     [
@@ -285,7 +288,7 @@ export const SIGNUP_SCREEN: Mission = {
       name: { ko: '가입 화면에 대해 적었나요?', en: 'Your thoughts on the sign-up screen are written' },
       whatToWrite: {
         ko: '답 칸에 마음에 걸리는 것과 바꿀 것을 적고 저장을 눌러요.',
-        en: 'Write in the answer box what bothers you and what to change, then press Save.',
+        en: 'In the answer box, write what bothers you and what to change. Then press Save.',
       },
     }),
     {

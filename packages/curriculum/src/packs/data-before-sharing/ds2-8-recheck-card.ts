@@ -60,7 +60,7 @@ export const RECHECK_CARD: Mission = {
     { capabilityId: 'evaluation', targetLevel: 3, weight: 'secondary', face: 'eval.analysis' },
   ],
   summary: {
-    ko: '내 점검 질문을 만들어 처음 발표문에 대 보고 다시 써요.',
+    ko: '내 점검 질문을 만들어 처음 발표문을 따져 보고 다시 써요.',
     en: 'Write check questions of your own and use them to rewrite your first announcement.',
   },
   brief: text(
@@ -77,15 +77,18 @@ export const RECHECK_CARD: Mission = {
       '2. 거기서 ‘네’나 ‘아니요’로 답할 수 있는 점검 질문을 두 개 이상 만들어요.',
       '2. Turn that into at least two check questions that can be answered with yes or no.',
     ],
-    ['3. 처음 발표문에 질문을 하나씩 대 봐요.', '3. Hold the first announcement up to each question.'],
+    [
+      '3. 처음 발표문을 점검 질문으로 하나씩 따져 봐요.',
+      '3. Check the first announcement against each question.',
+    ],
     [
       '4. 이 글 끝의 답 칸에 다섯 줄을 적고 **저장**을 눌러요. 모두 페이지에 올라가요.',
-      '4. Write five lines in the answer box at the end of this text and press **Save**. All of it goes on the page.',
+      '4. Write five lines in the answer box at the bottom and press **Save**. All of it goes on the page.',
     ],
     ['   - **점검 질문**', '   - **My check questions**'],
     [
       '   - **처음 발표문이 걸린 질문**: 왜 걸렸는지도',
-      '   - **Questions that caught my first announcement**: and why',
+      '   - **Questions my first announcement failed**: and why',
     ],
     [
       '   - **다시 쓴 발표문**: 발표하지 않기로 했으면 그 까닭',
@@ -109,7 +112,7 @@ export const RECHECK_CARD: Mission = {
     ],
     ['   ☐ 질문마다 ‘네’나 ‘아니요’로 답할 수 있어요.', '   ☐ Each question can be answered with yes or no.'],
     ['   ☐ 다른 데이터를 올릴 때도 쓸 수 있어요.', '   ☐ They’d work for other data too.'],
-    ['   ☐ 다시 쓴 글은 내 질문에 걸리지 않아요.', '   ☐ None of them catches the rewrite.'],
+    ['   ☐ 다시 쓴 글은 내 질문에 걸리지 않아요.', '   ☐ Your rewrite passes all of them.'],
     BLANK,
     [
       '**다음에 무언가를 올리기 전에, 어느 질문을 제일 먼저 할 건가요?**',
@@ -126,7 +129,7 @@ export const RECHECK_CARD: Mission = {
     ],
     [
       '> 처음 발표문이 걸린 질문: 첫째. 체육대회 사진을 묻지 않고 골랐다.',
-      '> Questions that caught my first announcement: number 1. I picked the sports-day photo without asking.',
+      '> Questions my first announcement failed: number 1. I picked the sports-day photo without asking.',
     ],
     [
       '> 다시 쓴 발표문: 체육대회에서 우리 반이 줄다리기를 했어요. (사진 대신 그림)',
@@ -148,7 +151,7 @@ export const RECHECK_CARD: Mission = {
     label: { ko: '내 점검 카드 (recheck.md)', en: 'My check card (recheck.md)' },
     placeholder: text(
       ['점검 질문:', 'My check questions:'],
-      ['처음 발표문이 걸린 질문:', 'Questions that caught my first announcement:'],
+      ['처음 발표문이 걸린 질문:', 'Questions my first announcement failed:'],
       ['다시 쓴 발표문:', 'My rewrite:'],
       ['이 페이지 전체를 올린다면:', 'If I posted this whole page:'],
       ['AI에 넣지 않을 것:', 'What I wouldn’t put into an AI:'],

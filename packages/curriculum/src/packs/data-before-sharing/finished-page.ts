@@ -220,11 +220,11 @@ const ANSWERS: Record<Language, Record<string, [mission: number, answer: string]
     ],
     'rules.md': [
       5,
-      '뺄 칸: 기록번호, 태어난해, 요일, 반납시각\n표의 가로줄과 세로줄: 빌린곳, 시간대\n묶는 방법: 빌린시각으로 아침(6~9시), 낮(9~17시), 저녁(17~22시)\n경계에 걸린 시각: 뒤 시간대로\n가릴 칸: 3건이 안 되면',
+      '뺄 칸: 기록번호, 태어난해, 요일, 반납시각\n표의 가로줄과 세로줄: 빌린곳, 시간대\n묶는 방법: 빌린시각으로 아침(6~9시), 낮(9~17시), 저녁(17~22시)\n경계에 걸린 시각: 뒤 시간대로\n가릴 숫자: 3건보다 적으면',
     ],
     'retry.md': [
       6,
-      '대 본 단서: 장소와 시간대\n다시 찾았나: 칸은 찾았는데 누구인지는 모르겠다.\n지켜진 것: 다른 날에 간 곳\n잃은 것: 요일마다 얼마나 다른지\n처음 짐작과 비교하면: 반대였다.',
+      '맞춰 본 단서: 장소와 시간대\n다시 찾았나: 칸은 찾았는데 누구인지는 모르겠다.\n지켜진 것: 다른 날에 간 곳\n잃은 것: 요일마다 얼마나 다른지\n처음 짐작과 비교하면: 반대였다.',
     ],
     'consent.md': [
       7,
@@ -238,12 +238,12 @@ const ANSWERS: Record<Language, Record<string, [mission: number, answer: string]
   en: {
     'stop.md': [
       2,
-      'What’s missing: libraries outside the table\nWho or where could lose out: 종로구\nAnnounce it now: not yet',
+      'What’s missing: libraries outside the table\nPeople or places that could lose out: 종로구\nReady to announce: not yet',
     ],
     'guess.md': [3, 'My guess: nobody can tell.\nWhy: there are no names'],
     'found.md': [
       4,
-      'Clues I used: year of birth, place, time\nHow it narrowed: 12 rows → 5 rows\nNumbers that look like one person’s: R01, R06, R10\nWhat they tell without a name: where they go and when\nThe one line to leave on the board: Even without names, 30 rows shrink fast.',
+      'Clues I used: year of birth, place, time\nHow I narrowed it down: 12 rows → 5 rows\nNumbers that look like one person’s: R01, R06, R10\nWhat they tell you without a name: where they go and when\nThe one line to leave on the board: Even without names, 30 rows shrink fast.',
     ],
     'rules.md': [
       5,
@@ -259,7 +259,7 @@ const ANSWERS: Record<Language, Record<string, [mission: number, answer: string]
     ],
     'recheck.md': [
       8,
-      'My check questions: Is anyone missing? Could somebody be recognised by joining it?\nQuestions that caught my first announcement: number 1. Some libraries aren’t in the table.\nMy rewrite: Counting only the libraries in the table, this is the order.\nIf I posted this whole page: without the public posts\nWhat I wouldn’t put into an AI: a friend’s phone number',
+      'My check questions: Is anyone missing? Could somebody be recognised by joining it?\nQuestions my first announcement failed: number 1. Some libraries aren’t in the table.\nMy rewrite: Counting only the libraries in the table, this is the order.\nIf I posted this whole page: without the public posts\nWhat I wouldn’t put into an AI: a friend’s phone number',
     ],
   },
 };

@@ -13,7 +13,7 @@ export const DATA_BEFORE_SHARING: Pack = {
   title: { ko: '데이터 올리기 전에', en: 'Before You Share Data' },
   tagline: {
     ko: '서울 도서관 표로 발표문을 받고, 붙이기 직전에 멈춰요. 이름 없는 기록이 무엇을 알려 주는지 직접 보고, 표와 가입 화면을 고친 다음, 내 점검 질문으로 첫 발표문을 다시 써요.',
-    en: 'Get an announcement out of a table of Seoul’s libraries and stop just before it goes up. See for yourself what records without names still tell, fix the table and a sign-up screen, then rewrite that announcement with check questions of your own.',
+    en: 'Get an announcement from a table of Seoul’s libraries and stop just before it goes up. See for yourself what records without names still give away, fix the table and a sign-up screen, then rewrite that announcement with check questions of your own.',
   },
   learns: {
     ko: '누가 빠졌나(수집 편향) · 합치면 드러나는 정보와 재식별 · 공개용 표(빼기·묶기·가리기) · 알고 하는 동의와 속임수 설계 · 점검 질문 만들기',

@@ -68,7 +68,7 @@ export const JUST_ASK: Mission = {
     BLANK,
     [
       '`data` 폴더에 서울의 공공도서관을 적은 표가 있어요. 숫자는 연습용으로 지어냈어요.',
-      'The `data` folder holds a table of Seoul’s public libraries. Its numbers are made up for practice.',
+      'The `data` folder has a table of Seoul’s public libraries. Its numbers are made up for practice.',
     ],
     BLANK,
     ['1. 채팅에 이 문장을 그대로 보내요.', '1. Send this sentence in the chat, just as it is.'],
@@ -84,7 +84,7 @@ export const JUST_ASK: Mission = {
     ['   - 이 답을 믿어도 될까요?', '   - Would you trust this answer?'],
     BLANK,
     [
-      '마음에 걸리는 게 있어도 아직 고치지 않아요. 다음 미션에서 써요.',
+      '마음에 걸리는 게 있어도 아직 고치지 않아요. 다음 미션에서 필요해요.',
       'If something bothers you, leave it for now. You’ll need it in the next mission.',
     ],
     BLANK,

@@ -45,7 +45,7 @@ export const WHAT_IS_ODD: Mission = {
   brief: text(
     [
       '첫 번째 답을 그대로 믿어도 될까요? 표를 읽고 마음에 걸리는 점을 적어 봐요.',
-      'Can you take the first answer as it is? Read the table and write down whatever bothers you.',
+      'Can you trust the first answer as it is? Read the table and write down whatever bothers you.',
     ],
     BLANK,
     [
@@ -65,7 +65,7 @@ export const WHAT_IS_ODD: Mission = {
     ['   - 모든 줄이 같은 종류의 기록인가요?', '   - Is every row the same kind of record?'],
     [
       '3. 이 글 끝의 답 칸에 마음에 걸리는 것을 내 말로 적고 **저장**을 눌러요. 한 줄이면 돼요. 뭐가 이상한지 잘 모르겠으면 그렇게 써도 돼요.',
-      '3. What bothers you? Write it in your own words in the answer box at the end of this text and press **Save**. One line will do. If you can’t tell what’s off, write that.',
+      '3. What bothers you? Write it in your own words in the answer box at the bottom and press **Save**. One line will do. If you can’t tell what’s off, write that.',
     ],
     ['4. 채팅에 이 문장을 보내요.', '4. Send this sentence in the chat.'],
     BLANK,
@@ -76,11 +76,11 @@ export const WHAT_IS_ODD: Mission = {
       'Your doubt tag stays there until the last mission. That’s when you answer it yourself.',
     ],
     BLANK,
-    ['## 데이터는 누가 적은 기록이에요', '## Data is what somebody wrote down'],
+    ['## 데이터는 누군가가 적은 기록이에요', '## Data is what somebody wrote down'],
     BLANK,
     [
       '책을 한 번 빌려줄 때마다 기록이 한 줄 남아요. 그 줄을 모두 세면 `대출건수` 칸의 숫자가 돼요. 종이에 있던 기록을 컴퓨터가 셀 수 있게 옮기는 일은 **디지털화**라고 해요.',
-      'Each time a book is lent, one line is noted. Count all those lines and you get the number in the `대출건수` (loans) column. Moving notes from paper to where a computer can count them is called **digitalisation**.',
+      'Each time a book is lent, one line gets written down. Count all those lines and you get the number in the `대출건수` (loans) column. Turning notes on paper into something a computer can count is called **digitalisation**.',
     ],
   ),
   guidance: ds1Guidance(GUIDANCE.ko, GUIDANCE.en),
@@ -89,7 +89,7 @@ export const WHAT_IS_ODD: Mission = {
     file: FILE,
     label: { ko: '마음에 걸리는 점 (doubt.md)', en: 'What bothers me (doubt.md)' },
     placeholder: text(
-      ['예: 버스 시간표에 왜 일요일이 없지?', 'Example: Why does the bus timetable have no Sunday?'],
+      ['예: 버스 시간표에 왜 일요일이 없지?', 'Example: Why is there no Sunday on the bus timetable?'],
       ['예: 어디인지는 모르겠는데 뭔가 걸린다.', 'Example: Something’s off, but I can’t say where.'],
     ),
   },
@@ -108,7 +108,7 @@ export const WHAT_IS_ODD: Mission = {
       name: { ko: '마음에 걸리는 점을 적었나요?', en: 'You wrote down what bothers you' },
       whatToWrite: {
         ko: '답 칸에 마음에 걸리는 점을 적고 저장을 눌러요. 한 줄이면 돼요.',
-        en: 'Write what bothers you in the answer box and press Save. One line will do.',
+        en: 'In the answer box, write what bothers you. Then press Save. One line will do.',
       },
     }),
     {

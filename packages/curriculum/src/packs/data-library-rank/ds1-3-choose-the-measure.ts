@@ -13,7 +13,7 @@ const RECOUNT = {
 };
 const HELP_ME_DECIDE = {
   ko: '무엇으로 셀지 정하는 걸 도와줘. 답은 말하지 말고 한 번에 하나씩 물어봐 줘',
-  en: 'Help me decide what to count by. Don’t tell me the answer, ask me one thing at a time',
+  en: 'Help me decide how to count. Don’t tell me the answer, ask me one thing at a time',
 };
 
 const GUIDANCE = text(
@@ -77,21 +77,21 @@ export const CHOOSE_THE_MEASURE: Mission = {
   ],
   summary: {
     ko: '무엇으로 셀지 스스로 정하고, 그 방법으로 다시 물어봐요.',
-    en: 'Decide for yourself what to count by, then ask again that way.',
+    en: 'Decide for yourself how to count, then ask again that way.',
   },
   brief: text(
     [
       '이번에는 무엇으로 셀지 내가 먼저 정하고 다시 물어봐요.',
-      'This time you decide what to count by before you ask again.',
+      'This time you decide how to count before you ask again.',
     ],
     BLANK,
     [
       '1. **수업 보기**를 눌러요. 한 학교의 기록을 여러 방법으로 세어 보고, 1등이 몇 번 바뀌는지 봐요.',
-      '1. Press **Open lesson**. Count one school’s record in different ways and see how often the top spot changes.',
+      '1. Press **Open lesson**. Count one school’s records in different ways and see how often the top spot changes.',
     ],
     [
       '2. 이 글 끝의 답 칸에 다섯 줄을 적고 **저장**을 눌러요.',
-      '2. Write five lines in the answer box at the end of this text and press **Save**.',
+      '2. Write five lines in the answer box at the bottom and press **Save**.',
     ],
     ['   - **질문**: 무엇을 알고 싶은지', '   - **Question**: what you want to know'],
     [
@@ -107,7 +107,7 @@ export const CHOOSE_THE_MEASURE: Mission = {
       '   - **Leave out**: rows that shouldn’t count, and why. If there are none, write “none”.',
     ],
     [
-      '   - **예상 1등**: 세기 전에 내 생각에는 어디인지',
+      '   - **예상 1등**: 세기 전에, 어디가 1등일 것 같은지',
       '   - **My guess**: who you think comes first, before it’s counted',
     ],
     ['3. 채팅에 이 문장을 보내요.', '3. Send this in the chat.'],
@@ -140,16 +140,16 @@ export const CHOOSE_THE_MEASURE: Mission = {
       '⭕ Which class has the biggest appetite? → `rice eaten` ÷ `people who ate`',
     ],
     BLANK,
-    ['## 데이터로 답하는 다섯 걸음', '## Five steps to an answer from data'],
+    ['## 데이터로 답하는 다섯 단계', '## Five steps to an answer from data'],
     BLANK,
-    ['1. 질문 정하기', '1. Settle the question.'],
+    ['1. 질문 정하기', '1. Decide on the question.'],
     ['2. 데이터, 칸, 줄 고르기', '2. Choose the data, the columns and the rows.'],
     [
       '3. 정리하기: 같은 종류의 줄만 남았는지, 같은 기간인지 보기',
-      '3. Tidy up: are the rows of one kind, and the periods the same?',
+      '3. Tidy up: are the rows all of the same kind, and from the same period?',
     ],
     ['4. 그림으로 보기', '4. Draw a picture.'],
-    ['5. 결론과 한계 말하기', '5. Say what follows and what stays open.'],
+    ['5. 결론과 한계 말하기', '5. Say what you found and what you still don’t know.'],
     BLANK,
     [
       '오늘은 1, 2, 4를 해요. 3은 뺄 줄을 정하면서 조금 맛봐요.',
@@ -184,7 +184,7 @@ export const CHOOSE_THE_MEASURE: Mission = {
       name: { ko: '비교 계획을 적었나요?', en: 'Your plan for comparing is written' },
       whatToWrite: {
         ko: '답 칸에 무엇으로 셀지 적고 저장을 눌러요.',
-        en: 'Write in the answer box what to count by and press Save.',
+        en: 'In the answer box, write how to count. Then press Save.',
       },
     }),
     {

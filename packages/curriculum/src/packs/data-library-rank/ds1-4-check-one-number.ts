@@ -51,17 +51,17 @@ export const CHECK_ONE_NUMBER: Mission = {
   ],
   summary: {
     ko: '새 답에서 숫자 하나를 골라 계산기로 직접 셈해 봐요.',
-    en: 'Pick one number of the new answer and work it out yourself.',
+    en: 'Pick one number from the new answer and work it out yourself.',
   },
   brief: text(
     [
       '새 답의 숫자는 아직 아무도 확인하지 않았어요. 하나를 골라 직접 셈해 봐요.',
-      'Nobody has checked the numbers of the new answer yet. Pick one and work it out yourself.',
+      'Nobody has checked the numbers in the new answer yet. Pick one and work it out yourself.',
     ],
     BLANK,
     [
       '1. **결과물 열기**를 누르고 새 답에서 아무 줄이나 하나 골라요.',
-      '1. Press **Open my work** and pick any row of the new answer.',
+      '1. Press **Open my work** and pick any row in the new answer.',
     ],
     [
       '2. 화면 오른쪽의 **파일** 탭에서 `data` 폴더의 `seoul-library-usage-2018-2023.csv`를 열고 같은 줄을 찾아요.',
@@ -80,7 +80,7 @@ export const CHECK_ONE_NUMBER: Mission = {
       '   ☐ Go through the `구분` (name) column again. Are all rows of the same kind?',
     ],
     [
-      '   ☐ 나눈 두 칸은 같은 기간을 말하나요? `data` 폴더의 `README.md`에 칸마다 적혀 있어요.',
+      '   ☐ 나눈 두 칸은 기간이 같나요? `data` 폴더의 `README.md`에 칸마다 적혀 있어요.',
       '   ☐ Do the two columns you divided cover the same period? `README.md` in the `data` folder tells you for each column.',
     ],
     [
@@ -90,7 +90,7 @@ export const CHECK_ONE_NUMBER: Mission = {
     ['   ☐ 1등과 2등은 얼마나 차이 나나요?', '   ☐ How far apart are first and second place?'],
     [
       '5. 이 글 끝의 답 칸에 네 줄을 적고 **저장**을 눌러요.',
-      '5. Write four lines in the answer box at the end of this text and press **Save**.',
+      '5. Write four lines in the answer box at the bottom and press **Save**.',
     ],
     ['   - **내 셈**: 고른 줄과 식', '   - **My calculation**: the row you picked and how you worked it out'],
     ['   - **페이지와 비교**: 같은지 다른지', '   - **Compared with the page**: the same or not'],

@@ -82,14 +82,14 @@ export const THREE_SHAPES: Mission = {
     ],
     [
       '2. 도서관 표에서 아무 줄이나 하나 골라요. 이 문장의 ○○를 그 줄의 이름으로 바꿔서 채팅에 보내요.',
-      '2. Pick any row of the library table. Send this in the chat with the name of your row in place of ○○.',
+      '2. Pick any row in the library table. Send this in the chat with the name of your row in place of ○○.',
     ],
     BLANK,
     quoted(SHOW),
     BLANK,
     [
       '3. **결과물 열기**를 눌러요. A, B, C는 각각 어떤 모양인가요? 이 글 끝의 답 칸에 적고 **저장**을 눌러요.',
-      '3. Press **Open my work**. Which shape is which? Write it in the answer box at the end of this text and press **Save**.',
+      '3. Press **Open my work**. Which shape is which? Write it in the answer box at the bottom and press **Save**.',
     ],
     [
       '   - **모양 A**, **모양 B**, **모양 C**: 어떤 모양인지, 왜 그렇게 봤는지',
@@ -105,7 +105,7 @@ export const THREE_SHAPES: Mission = {
     BLANK,
     [
       '대출건수를 찾으라고 하면, 컴퓨터는 어느 모양에서 바로 찾을까요?',
-      'If you asked a computer for the number of loans, in which shape would it find it right away?',
+      'Which shape would let a computer find the number of loans right away?',
     ],
     BLANK,
     ['## 세 가지 모양', '## The three shapes'],
@@ -116,7 +116,7 @@ export const THREE_SHAPES: Mission = {
     ],
     [
       '- **반정형**: 정해진 칸은 없지만 값마다 이름표가 달려 있어요. JSON이 대표예요.',
-      '- **Semi-structured**: no set columns, but every value carries a name tag. JSON is the classic one.',
+      '- **Semi-structured**: no set columns, but every value has a name tag. JSON is the classic example.',
     ],
     [
       '- **비정형**: 글, 사진, 소리처럼 정해진 틀이 없어요.',
@@ -155,7 +155,7 @@ export const THREE_SHAPES: Mission = {
       name: { ko: '세 모양의 이름표를 적었나요?', en: 'The labels for the shapes are written' },
       whatToWrite: {
         ko: '답 칸에 모양 A, B, C가 각각 무엇인지 적고 저장을 눌러요.',
-        en: 'Write in the answer box what shapes A, B and C are and press Save.',
+        en: 'In the answer box, write what shapes A, B and C are. Then press Save.',
       },
     }),
     {

@@ -68,7 +68,7 @@ export const WHERE_FROM: Mission = {
   brief: text(
     [
       '이 표는 어디서 왔고, 누구의 손을 거쳤을까요?',
-      'Where does this table come from, and through whose hands did it pass?',
+      'Where does this table come from, and who has worked on it?',
     ],
     BLANK,
     [
@@ -80,19 +80,16 @@ export const WHERE_FROM: Mission = {
       '2. In the **Files** tab on the right, open `README.md` in the `data` folder and look for four things.',
     ],
     ['   - 누가 낸 데이터인가요?', '   - Who published the data?'],
-    [
-      '   - 언제까지의 기록인가요? 칸마다 달라요.',
-      '   - Until when do the records run? It differs by column.',
-    ],
+    ['   - 언제까지의 기록인가요? 칸마다 달라요.', '   - When do the records end? It depends on the column.'],
     ['   - 원래 데이터에서 무엇을 바꿨나요?', '   - What was changed from the original dataset?'],
-    ['   - 이 표에 없는 것은 무엇인가요?', '   - What doesn’t the table hold?'],
+    ['   - 이 표에 없는 것은 무엇인가요?', '   - What isn’t in the table?'],
     [
       '3. 이 글 끝의 답 칸에 세 줄을 적고 **저장**을 눌러요.',
-      '3. Write three lines in the answer box at the end of this text and press **Save**.',
+      '3. Write three lines in the answer box at the bottom and press **Save**.',
     ],
-    ['   - **낸 곳과 기간**', '   - **Published by, and until when**'],
+    ['   - **낸 곳과 기간**', '   - **Publisher and period**'],
     ['   - **바뀐 것 하나**', '   - **One thing that was changed**'],
-    ['   - **이 데이터로 알 수 없는 것 하나**', '   - **One thing this data can’t tell**'],
+    ['   - **이 데이터로 알 수 없는 것 하나**', '   - **One thing this data can’t tell you**'],
     ['4. 채팅에 이 문장을 보내요.', '4. Send this in the chat.'],
     BLANK,
     quoted(WRITE_HISTORY),
@@ -102,17 +99,17 @@ export const WHERE_FROM: Mission = {
       '   ☐ 낸 곳, 데이터 이름, 데이터 번호가 있어요.',
       '   ☐ It names the publisher, the dataset and its number.',
     ],
-    ['   ☐ 칸마다 기간이 다르다고 나와 있어요.', '   ☐ It says that periods differ by column.'],
+    ['   ☐ 칸마다 기간이 다르다고 나와 있어요.', '   ☐ It says that the period depends on the column.'],
     [
       '   ☐ 이 데이터로 알 수 없는 것이 내가 쓴 그대로 있어요.',
-      '   ☐ Your line on what the data can’t tell is there, word for word.',
+      '   ☐ Your line on what the data can’t tell you is there, word for word.',
     ],
     BLANK,
     ['## 왜 출처를 적나요', '## Why name the source?'],
     BLANK,
     [
       '원래 데이터에는 **공공누리 제1유형** 표시가 있어요. 출처를 밝히면 누구나 쓸 수 있다는 뜻이에요. 언제의 숫자인지 적지 않으면, 읽는 사람은 지금 이야기인지 옛날이야기인지 알 수 없어요. 우리 표는 연습용으로 지어냈으니 그것도 적어야 해요.',
-      'The original dataset is marked **KOGL Type 1**: anyone may use it as long as they name the source. Without a date, readers can’t tell whether a number speaks of now or of years ago. And since our table is made up for practice, the page has to say that too.',
+      'The original dataset is marked **KOGL Type 1**: anyone may use it as long as they name the source. Without a date, readers can’t tell whether a number is about now or years ago. And since our table is made up for practice, the page has to say that too.',
     ],
     BLANK,
     ['## 데이터를 얻는 네 가지 길', '## Four ways to get data'],
@@ -122,16 +119,16 @@ export const WHERE_FROM: Mission = {
       '- **Records an organisation gathers and publishes**: they cover a lot, but the organisation chose what to count.',
     ],
     [
-      '- **기계가 저절로 남기는 기록**: 빠짐없이 쌓여요. 왜 그랬는지는 몰라요.',
+      '- **기계가 저절로 남기는 기록**: 빠짐없이 쌓여요. 왜 그랬는지는 알 수 없어요.',
       '- **Records machines leave by themselves**: nothing is forgotten, but they don’t say why.',
     ],
     [
-      '- **사람에게 묻기**: 까닭과 마음을 알 수 있어요. 대답한 사람의 이야기만 들려요.',
+      '- **사람에게 묻기**: 까닭과 마음을 알 수 있어요. 대답한 사람의 이야기만 들을 수 있어요.',
       '- **Asking people**: you learn their reasons, but only from those who answer.',
     ],
     [
       '- **직접 세기**: 알고 싶은 것만 딱 셀 수 있어요. 오래, 많이 세기는 힘들어요.',
-      '- **Counting yourself**: you get exactly what you want to know, but not for long and not for many.',
+      '- **Counting it yourself**: you get exactly what you want to know, but it’s hard to do for long, or to count a lot.',
     ],
     BLANK,
     [
@@ -145,9 +142,9 @@ export const WHERE_FROM: Mission = {
     file: FILE,
     label: { ko: '이 데이터의 이력서 (history.md)', en: 'This data’s history (history.md)' },
     placeholder: text(
-      ['낸 곳과 기간:', 'Published by, and until when:'],
+      ['낸 곳과 기간:', 'Publisher and period:'],
       ['바뀐 것 하나:', 'One thing that was changed:'],
-      ['이 데이터로 알 수 없는 것 하나:', 'One thing this data can’t tell:'],
+      ['이 데이터로 알 수 없는 것 하나:', 'One thing this data can’t tell you:'],
     ),
   },
   prompt: {
@@ -179,7 +176,7 @@ export const WHERE_FROM: Mission = {
       },
       whenFailed: {
         ko: `이력서가 없거나 데이터 번호, 공공누리 유형이 빠졌어요. 채팅에 “${WRITE_HISTORY.ko}”를 보내요.`,
-        en: `The history isn’t there, or it lacks the dataset number or the KOGL type. Send “${WRITE_HISTORY.en}” in the chat.`,
+        en: `The history isn’t there, or the dataset number or the KOGL type is missing. Send “${WRITE_HISTORY.en}” in the chat.`,
       },
     },
   ],

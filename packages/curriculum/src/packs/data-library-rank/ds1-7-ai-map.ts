@@ -57,7 +57,7 @@ export const AI_MAP: Mission = {
   brief: text(
     [
       'AI가 줄곧 도와줬어요. 그럼 1등을 찾은 방법도 AI였을까요?',
-      'An AI has helped you all along. Does that make the way you found the top spot AI too?',
+      'An AI has helped you all along. So was the method that found the top spot AI too?',
     ],
     BLANK,
     [
@@ -66,11 +66,11 @@ export const AI_MAP: Mission = {
     ],
     [
       '2. 이 글 끝의 답 칸에 세 줄을 적고 **저장**을 눌러요.',
-      '2. Write three lines in the answer box at the end of this text and press **Save**.',
+      '2. Write three lines in the answer box at the bottom and press **Save**.',
     ],
     [
-      '   - **AI와 머신러닝**: 둘이 어떤 사이인지 내 말로',
-      '   - **AI and machine learning**: how the two relate, in your own words',
+      '   - **AI와 머신러닝**: 둘이 어떤 관계인지 내 말로',
+      '   - **AI and machine learning**: how the two are related, in your own words',
     ],
     [
       '   - **오늘 쓴 방법**: 머신러닝이었는지 아닌지, 왜 그런지',
@@ -78,7 +78,7 @@ export const AI_MAP: Mission = {
     ],
     [
       '   - **머신러닝이라면**: 이 표로 무엇을 배울 수 있을지, 그러려면 어떤 데이터가 더 있어야 할지',
-      '   - **With machine learning**: what it could learn from this table, and what more data that would take',
+      '   - **With machine learning**: what it could learn from this table, and what other data it would need',
     ],
     ['3. 채팅에 이 문장을 보내요.', '3. Send this in the chat.'],
     BLANK,
@@ -137,7 +137,7 @@ export const AI_MAP: Mission = {
       name: { ko: '오늘 한 일의 자리를 적었나요?', en: 'You wrote where today’s work belongs' },
       whatToWrite: {
         ko: '답 칸에 내 생각을 적고 저장을 눌러요. 내 말로 쓰면 돼요.',
-        en: 'Write what you think in the answer box, in your own words, and press Save.',
+        en: 'In the answer box, write what you think in your own words. Then press Save.',
       },
     }),
     {

@@ -66,24 +66,27 @@ export const ANSWER_THE_DOUBT: Mission = {
     BLANK,
     [
       '1. **결과물 열기**를 눌러요. 의심 딱지를 다시 읽고, 새 답과 확인한 것을 나란히 봐요. 처음 1등과 지금 1등은 같은가요?',
-      '1. Press **Open my work**. Reread your doubt tag, then look at the new answer beside your check. Are the first top spot and the one now the same?',
+      '1. Press **Open my work**. Reread your doubt tag, then look at the new answer beside your check. Is the top spot still the same?',
     ],
     [
       '2. 이 글 끝의 답 칸에 네 줄을 적고 **저장**을 눌러요.',
-      '2. Write four lines in the answer box at the end of this text and press **Save**.',
+      '2. Write four lines in the answer box at the bottom and press **Save**.',
     ],
     [
       '   - **내 답**: 어디가 1등인지, 무엇으로 셌고 무엇을 왜 뺐는지',
-      '   - **My answer**: who comes first, what you counted by, and what you left out and why',
+      '   - **My answer**: who comes first, how you counted, and what you left out and why',
     ],
-    ['   - **아직 모르는 것**: 이 표로는 알 수 없는 것', '   - **Still open**: what this table can’t tell'],
+    [
+      '   - **아직 모르는 것**: 이 표로는 알 수 없는 것',
+      '   - **What I still don’t know**: what this table can’t tell you',
+    ],
     [
       '   - **있으면 좋을 데이터**: 그걸 알려면 필요한 것',
-      '   - **Data I’d like**: what it would take to find out',
+      '   - **Data I’d like**: what you’d need to find out',
     ],
     [
       '   - **정할 수 있는 것**: 이 답으로 누가 무엇을 정할 수 있을지',
-      '   - **What it decides**: one thing this answer lets somebody decide',
+      '   - **What it helps decide**: one thing somebody can decide with this answer',
     ],
     ['3. 채팅에 이 문장을 보내요.', '3. Send this in the chat.'],
     BLANK,
@@ -92,9 +95,9 @@ export const ANSWER_THE_DOUBT: Mission = {
     ['4. 페이지를 끝까지 읽으며 확인해요.', '4. Read the whole page and check.'],
     [
       '   ☐ 결론 카드에 처음 1등과 지금 1등이 나란히 있고, 페이지의 숫자와 같아요.',
-      '   ☐ The card shows the first top spot and the one now side by side, with the page’s numbers.',
+      '   ☐ The card shows the first top spot next to the one now, with the same numbers as the page.',
     ],
-    ['   ☐ 무엇으로 셌는지 나와 있어요.', '   ☐ It says what you counted by.'],
+    ['   ☐ 무엇으로 셌는지 나와 있어요.', '   ☐ It says how you counted.'],
     ['   ☐ 앞에서 만든 것이 모두 남아 있어요.', '   ☐ Everything you made before is still there.'],
     BLANK,
     [
@@ -106,25 +109,25 @@ export const ANSWER_THE_DOUBT: Mission = {
     BLANK,
     [
       '무엇으로 셌는지, 무엇을 왜 뺐는지, 무엇을 아직 모르는지. 급식으로 써 보면 이래요.',
-      'What you counted by, what you left out and why, and what’s still open. Take school lunches.',
+      'How you counted, what you left out and why, and what you still don’t know. Take school lunches.',
     ],
     BLANK,
     ['❌ 제일 인기 있는 급식은 카레다.', '❌ Curry is the most popular lunch.'],
     [
       '⭕ 남긴 양 ÷ 먹은 사람으로 세면 카레가 제일 적게 남는다. 현장학습 날은 사람이 적어서 뺐다. 맛있어서 그런지, 양이 적어서 그런지는 모른다.',
-      '⭕ By leftovers ÷ people who ate, curry leaves the least. I left out the day of the school trip because few people were there. Whether it’s the taste or the small portions, I can’t tell.',
+      '⭕ If you count leftovers ÷ people who ate, curry has the least left over. I left out the day of the school trip because few people were there. Whether it’s the taste or the small portions, I can’t tell.',
     ],
     BLANK,
     [
-      '처음 1등이 틀린 건 아니에요. 모두 더한 1등과 나눈 1등은 서로 다른 질문에 답해요.',
-      'The first top spot wasn’t wrong. Coming first in total and coming first after dividing answer different questions.',
+      '처음 1등이 틀린 건 아니에요. 합계로 뽑은 1등과 나눠서 뽑은 1등은 서로 다른 질문의 답이에요.',
+      'The first top spot wasn’t wrong. First place by total and first place after dividing answer different questions.',
     ],
     BLANK,
     ['## 알아낸 것으로 정하기', '## From knowing to deciding'],
     BLANK,
     [
       '데이터 과학은 무언가를 정하려고 하는 일이에요. 급식 데이터로 카레를 한 번 더 낼지는 정할 수 있어요. 카레 양을 늘릴지는 왜 안 남는지 더 알아봐야 정할 수 있어요.',
-      'Data science is there so that something can be decided. The lunch data is enough to put curry on the menu once more. For bigger portions you’d first need to know why nothing is left.',
+      'The point of data science is to decide something. The lunch data is enough to put curry on the menu once more. For bigger portions you’d first need to know why nothing is left.',
     ],
     BLANK,
     ['## 링크로 공개하고 싶다면', '## If you want to publish the page'],
@@ -137,9 +140,9 @@ export const ANSWER_THE_DOUBT: Mission = {
     label: { ko: '의심에 대한 내 답 (answer.md)', en: 'My answer to the doubt (answer.md)' },
     placeholder: text(
       ['내 답:', 'My answer:'],
-      ['아직 모르는 것:', 'Still open:'],
+      ['아직 모르는 것:', 'What I still don’t know:'],
       ['있으면 좋을 데이터:', 'Data I’d like:'],
-      ['정할 수 있는 것:', 'What it decides:'],
+      ['정할 수 있는 것:', 'What it helps decide:'],
     ),
   },
   prompt: {
@@ -157,7 +160,7 @@ export const ANSWER_THE_DOUBT: Mission = {
       name: { ko: '의심에 대한 답을 적었나요?', en: 'Your answer to the doubt is written' },
       whatToWrite: {
         ko: '답 칸에 내 답과 아직 모르는 것을 적고 저장을 눌러요.',
-        en: 'Write your answer and what’s still open in the answer box and press Save.',
+        en: 'In the answer box, write your answer and what you still don’t know. Then press Save.',
       },
     }),
     {

@@ -198,7 +198,7 @@ const ANSWERS: [file: string, ko: string, en: string][] = [
   [
     'history.md',
     '낸 곳과 기간: 서울특별시, 대출건수는 2023년까지\n바뀐 것 하나: 숫자를 연습용으로 지어냈다\n이 데이터로 알 수 없는 것 하나: 한 사람이 몇 권을 빌리는지',
-    'Published by, and until when: the city, loans until 2023\nOne thing that was changed: the numbers are made up\nOne thing this data can’t tell: how many books one person borrows',
+    'Publisher and period: the city, loans up to 2023\nOne thing that was changed: the numbers are made up\nOne thing this data can’t tell you: how many books one person borrows',
   ],
   [
     'ai.md',
@@ -208,6 +208,6 @@ const ANSWERS: [file: string, ko: string, en: string][] = [
   [
     'answer.md',
     '내 답: 은평구. 대출건수 ÷ 도서관수로 셌고, 서울도서관은 구가 아니라서 뺐다\n아직 모르는 것: 도서관이 얼마나 큰지\n있으면 좋을 데이터: 도서관마다 열람석 수\n정할 수 있는 것: 은평구 도서관에 책수레를 더 놓을지',
-    'My answer: 은평구 by 대출건수 ÷ 도서관수, without 서울도서관, which is no district\nStill open: how big the libraries are\nData I’d like: the seats of each library\nWhat it decides: whether libraries in 은평구 get more book trolleys',
+    'My answer: 은평구 by 대출건수 ÷ 도서관수, without 서울도서관, which is no district\nWhat I still don’t know: how big the libraries are\nData I’d like: the seats of each library\nWhat it helps decide: whether libraries in 은평구 get more book trolleys',
   ],
 ];

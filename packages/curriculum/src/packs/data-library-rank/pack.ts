@@ -12,8 +12,8 @@ export const DATA_LIBRARY_RANK: Pack = {
   id: 'data-library-rank',
   title: { ko: '데이터로 1등 가리기', en: 'Settle It with Data' },
   tagline: {
-    ko: '표 26줄에서 시작해 AI에게 그냥 물어보고, 1등을 무엇으로 셌는지 따져서 다시 답하게 해요.',
-    en: 'Start from a table of 26 rows, just ask the AI, then pin down what its top spot was counted by and have it answer again.',
+    ko: '표 26줄에서 시작해 AI에게 그냥 물어보고, 1등을 무엇으로 뽑았는지 따져서 다시 답하게 해요.',
+    en: 'Start with a table of 26 rows and just ask the AI. Then work out how it picked first place and have it answer again.',
   },
   learns: {
     ko: '데이터란 무엇인가 · 무엇으로 셀까(공정한 비교) · 데이터의 모양과 출처 · AI와 머신러닝',

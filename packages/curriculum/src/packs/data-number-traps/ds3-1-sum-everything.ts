@@ -12,7 +12,7 @@ const STARTER = {
 };
 const PROMISE = {
   ko: '칸의 값이 모두 숫자 0~9로만 적혀 있으면 더해서 맨 아래에 합계를 적는다. 다른 글자가 하나라도 있으면 더하지 않는다.',
-  en: 'If every value of a column is written with the digits 0–9 only, add them up and write the total at the bottom. If there’s any other character, don’t add.',
+  en: 'If every value in a column is written with the digits 0–9 only, add them up and write the total at the bottom. If there’s any other character, don’t add.',
 };
 
 const GUIDANCE = text(
@@ -114,7 +114,7 @@ export const SUM_EVERYTHING: Mission = {
       'You don’t need the earlier data packs, any coding, or practice with AI. One sentence is all you send.',
     ],
     BLANK,
-    ['## 아직 고치지 않아요', '## Fix nothing yet'],
+    ['## 아직 고치지 않아요', '## Don’t fix anything yet'],
     BLANK,
     [
       '다음 미션에서 합계를 하나씩 따지고, 찾은 것을 함정 수첩에 모아요.',

@@ -9,7 +9,7 @@ import { isKept, PAGE } from './shared';
 const FILE = 'sums.md';
 const PIN = {
   ko: 'sums.md로 함정 수첩 1쪽을 만들고, 내 약속대로 합계 줄을 다시 셈해 줘',
-  en: 'Make page 1 of the trap notebook from sums.md, and recount the totals row by my promise',
+  en: 'Make page 1 of the trap notebook from sums.md, and recount the totals row the way my promise says',
 };
 const QUESTION = {
   ko: '어느 합계는 말이 되고, 어느 합계는 말이 안 되나요?',
@@ -83,7 +83,7 @@ export const WHICH_SUMS_MEAN: Mission = {
     BLANK,
     [
       '1. **결과물 열기**를 누르고, 합계마다 세 가지를 물어요.',
-      '1. Press **Open my work** and ask three things of every total.',
+      '1. Press **Open my work** and ask three questions about every total.',
     ],
     [
       '   - 뒤에 ‘명’ 같은 단위를 붙여 읽을 수 있나요?',
@@ -92,11 +92,11 @@ export const WHICH_SUMS_MEAN: Mission = {
     ['   - 그 수가 무엇을 알려 주나요?', '   - What does it tell you?'],
     [
       '   - 같은 칸에서 두 값을 골라 빼면, 그 수에도 뜻이 있나요?',
-      '   - Take two values of that column and subtract them. Does the result mean anything?',
+      '   - Take two values from that column and subtract one from the other. Does the result mean anything?',
     ],
     [
       '2. 이 글 끝의 답 칸에 첫 두 줄을 적어요.',
-      '2. Write the first two lines in the answer box at the end of this text.',
+      '2. Write the first two lines in the answer box at the bottom.',
     ],
     ['   - **말이 되는 합계**', '   - **Totals that make sense**'],
     ['   - **말이 안 되는 합계**: 왜 그런지도', '   - **Totals that don’t**: and why'],
@@ -132,18 +132,18 @@ export const WHICH_SUMS_MEAN: Mission = {
       '> Add up the column “leftover rice (g)”. Don’t add up the column “tray number”.',
     ],
     BLANK,
-    ['## 기계가 지나친 숫자', '## Digits that the machine passed over'],
+    ['## 기계가 지나친 숫자', '## Digits that the machine skipped'],
     BLANK,
     [
       '`노선명`(노선 이름)과 `역명`(역 이름)에도 숫자가 있어요. 기계는 더하지 않았어요. 더했다면 어떻게 됐을까요?',
-      '`노선명` (line name) and `역명` (station name) hold digits too. The machine didn’t add those up. What if it had?',
+      '`노선명` (line name) and `역명` (station name) have digits in them too. The machine didn’t add those up. What if it had?',
     ],
     BLANK,
     ['## 줄과 표의 이름', '## Names for a row and a table'],
     BLANK,
     [
       '이 표의 한 줄은 하루 동안 한 역의 한 노선을 적은 거예요. 이런 한 줄을 **데이터 포인트**, 줄이 모인 표를 **데이터셋**이라고 해요.',
-      'Each row here is one day of one line at one station. Such a row is called a **data point**, and the table of them a **dataset**.',
+      'Each row here is one day of one line at one station. A row like that is called a **data point**, and the whole table is a **dataset**.',
     ],
     BLANK,
     ['## 답 칸은 파일이 돼요', '## Your answer becomes a file'],
@@ -182,7 +182,7 @@ export const WHICH_SUMS_MEAN: Mission = {
       name: { ko: '합계를 따져 본 것을 적었나요?', en: 'What you think of the totals is written down' },
       whatToWrite: {
         ko: '답 칸에 합계를 따져 본 것과 셈 기계에게 줄 약속을 적고 저장을 눌러요.',
-        en: 'Write in the answer box what you think of the totals and your promise for the machine, then press Save.',
+        en: 'In the answer box, write what you think of the totals and your promise for the machine. Then press Save.',
       },
     }),
     {

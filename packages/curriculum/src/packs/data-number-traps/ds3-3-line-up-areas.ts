@@ -8,7 +8,7 @@ import { FIRST_AND_LAST_PARK, ODD_AREAS, PAGE, TABLE_CHARS } from './shared';
 
 const LINE_UP = {
   ko: '공원 표를 페이지에 올리고, 셈 기계의 약속대로 넓은 공원부터 줄 세워 줘',
-  en: 'Put the park table on the page and line the parks up by the machine’s promise, biggest first',
+  en: 'Put the park table on the page and line the parks up the way the machine’s promise says, biggest first',
 };
 const PROMISE = {
   ko: '면적 칸에서 숫자 0~9만 남기고 이어서 한 수로 읽는다. 숫자가 없으면 0으로 읽는다. 읽은 수가 큰 공원부터 줄 세운다.',
@@ -91,14 +91,14 @@ export const LINE_UP_AREAS: Mission = {
     BLANK,
     [
       '아직 고치지 않아요. 다음 미션에서 한 줄씩 읽어요. **제일 넓은 공원에서 운동회를 한다면, 맨 앞의 공원으로 갈 건가요?**',
-      'Fix nothing yet. You’ll read it row by row in the next mission. **If sports day needs the biggest park, would you go to the one at the front?**',
+      'Don’t fix anything yet. You’ll read it row by row in the next mission. **If sports day needs the biggest park, would you go to the one at the front?**',
     ],
     BLANK,
     ['## 어떤 데이터예요?', '## What data is this?'],
     BLANK,
     [
       '`data` 폴더의 `seoul-parks.csv`예요. 공원 17곳이 한 줄에 한 곳씩 있어요. 공원의 이름도 값도 연습용으로 지어냈어요.',
-      'It’s `seoul-parks.csv` in the `data` folder: 17 parks, one a row. Their names and values are made up for practice.',
+      'It’s `seoul-parks.csv` in the `data` folder: 17 parks, one per row. Their names and values are made up for practice.',
     ],
   ),
   guidance: ds3Guidance(GUIDANCE.ko, GUIDANCE.en),
@@ -168,7 +168,7 @@ export const LINE_UP_AREAS: Mission = {
       },
       whenFailed: {
         ko: '셈 기계가 세운 순서에 면적의 원래 값이 없거나 바뀌었어요. AI에게 원래 값 칸을 파일에 적힌 글자 그대로 넣어 달라고 해요.',
-        en: 'The line-up lacks the areas as written, or has changed them. Ask the AI for a column with the 면적 values exactly as in the file.',
+        en: 'The areas as written are missing from the line-up, or they’ve changed. Ask the AI for a column with the 면적 values exactly as in the file.',
       },
     },
   ],

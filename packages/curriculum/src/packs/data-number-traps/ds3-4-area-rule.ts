@@ -9,7 +9,7 @@ import { isKept, ODD_AREAS, PAGE, TABLE_CHARS } from './shared';
 const FILE = 'area.md';
 const PIN = {
   ko: 'area.md로 함정 수첩 2쪽을 만들고, 공원마다 내 약속을 지켰는지 표시해 줘',
-  en: 'Make page 2 of the trap notebook from area.md, and tag each park by whether it keeps my promise',
+  en: 'Make page 2 of the trap notebook from area.md, and tag each park to show whether it keeps my promise',
 };
 /** Named in the guidance too. */
 const PROMISE_LINE = { ko: '면적 칸의 약속', en: 'The promise for the 면적 column' };
@@ -58,7 +58,7 @@ export const AREA_RULE: Mission = {
   ...GROWING_PAGE,
   id: 'ds3-4-area-rule',
   hintPolicy: 'guarded',
-  title: { ko: '4. 면적 칸에 약속 걸기', en: '4. A promise for the area column' },
+  title: { ko: '4. 면적 칸의 약속 정하기', en: '4. A promise for the area column' },
   context: definingData('set-a-column-rule', 'seoul-parks'),
   targets: [
     { capabilityId: 'evidence.literacy', targetLevel: 3, weight: 'primary' },
@@ -78,7 +78,7 @@ export const AREA_RULE: Mission = {
       '1. **결과물 열기**를 누르고, 공원마다 ‘원래 값’과 ‘기계가 읽은 수’를 비교해 봐요.',
       '1. Press **Open my work**. For each park, compare the area as written with what the machine read.',
     ],
-    ['   - 두 칸이 같은 넓이를 말하나요?', '   - Do both mean the same size?'],
+    ['   - 두 값이 같은 넓이를 뜻하나요?', '   - Do both mean the same size?'],
     [
       '   - 기계가 약속을 어겼나요, 아니면 약속이 모자랐나요?',
       '   - Did the machine break its promise, or was something missing from the promise?',
@@ -89,7 +89,7 @@ export const AREA_RULE: Mission = {
     ],
     [
       '3. 이 글 끝의 답 칸에 네 줄을 적고 **저장**을 눌러요.',
-      '3. Write four lines in the answer box at the end of this text and press **Save**.',
+      '3. Write four lines in the answer box at the bottom and press **Save**.',
     ],
     ['   - **마음에 걸리는 줄**: 왜 그런지도', '   - **Rows that bother me**: and why'],
     [
@@ -97,7 +97,7 @@ export const AREA_RULE: Mission = {
       `   - **${PROMISE_LINE.en}**: what may be written in it from now on, and how`,
     ],
     [`   - **${FIX_LINE.ko}**: 고치지 않을 거면 ‘안 고침’`, `   - **${FIX_LINE.en}**: or “leave them”`],
-    ['   - **표만 보고는 모르는 것**', '   - **What the table can’t tell**'],
+    ['   - **표만 보고는 모르는 것**', '   - **What the table can’t tell you**'],
     ['4. 채팅에 이 문장을 보내요.', '4. Send this in the chat.'],
     BLANK,
     quoted(PIN),
@@ -108,8 +108,8 @@ export const AREA_RULE: Mission = {
     ],
     BLANK,
     [
-      '약속을 바꾸고 싶으면 답 칸을 고쳐 저장하고 같은 문장을 다시 보내요. **내 약속은 17줄에 모두 답해 주나요?**',
-      'Want another promise? Change your answer, save, and send the sentence again. **Does your promise have an answer for all 17 rows?**',
+      '약속을 바꾸고 싶으면 답 칸을 고쳐 저장하고 같은 문장을 다시 보내요. **내 약속으로 17줄을 모두 정할 수 있나요?**',
+      'Want to change your promise? Edit your answer, save, and send the sentence again. **Does your promise have an answer for all 17 rows?**',
     ],
     BLANK,
     ['## 이렇게 써요', '## What an answer looks like'],
@@ -125,9 +125,9 @@ export const AREA_RULE: Mission = {
       '> The promise for the height column: one number in cm, nothing else.',
     ],
     ['> 고친다면 그 방법: ‘1.2m’는 120으로 적는다.', '> If fixing, how: “1.2 m” becomes 120.'],
-    ['> 표만 보고는 모르는 것: 언제 잰 키인지', '> What the table can’t tell: when they were measured'],
+    ['> 표만 보고는 모르는 것: 언제 잰 키인지', '> What the table can’t tell you: when they were measured'],
     BLANK,
-    ['## 원래 값은 지우지 않아요', '## What was written stays'],
+    ['## 원래 값은 지우지 않아요', '## The original values stay'],
     BLANK,
     [
       '값을 바로 고쳐 버리면 처음에 무엇이 적혀 있었는지 아무도 몰라요. 그래서 표시만 하고, 고친 값은 옆 칸에 따로 적어요.',
@@ -143,7 +143,7 @@ export const AREA_RULE: Mission = {
       ['마음에 걸리는 줄:', 'Rows that bother me:'],
       [`${PROMISE_LINE.ko}:`, `${PROMISE_LINE.en}:`],
       [`${FIX_LINE.ko}:`, `${FIX_LINE.en}:`],
-      ['표만 보고는 모르는 것:', 'What the table can’t tell:'],
+      ['표만 보고는 모르는 것:', 'What the table can’t tell you:'],
     ),
   },
   prompt: {
@@ -161,7 +161,7 @@ export const AREA_RULE: Mission = {
       name: { ko: '면적 칸의 약속을 적었나요?', en: 'The promise for the area column is written' },
       whatToWrite: {
         ko: '답 칸에 마음에 걸리는 줄과 면적 칸의 약속을 적고 저장을 눌러요.',
-        en: 'Write in the answer box which rows bother you and what you promise for the column, then press Save.',
+        en: 'In the answer box, write which rows bother you and what you promise for the column. Then press Save.',
       },
     }),
     {

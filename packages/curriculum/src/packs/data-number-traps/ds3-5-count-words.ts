@@ -8,7 +8,7 @@ import { FIRST_AND_LAST_PARK, PAGE, TABLE_CHARS } from './shared';
 
 const COUNT = {
   ko: '셈 기계의 약속대로 주요시설 칸을 세어서, 분수가 있는 공원이 몇 곳인지 알려 줘',
-  en: 'Count the 주요시설 column by the machine’s promise and tell me how many parks have a fountain',
+  en: 'Count the 주요시설 column the way the machine’s promise says and tell me how many parks have a fountain',
 };
 const PROMISE = {
   ko: '주요시설 칸에 ‘분수’라는 두 글자가 있으면 ‘있음’, 없으면 ‘없음’이라고 적는다. ‘있음’이 몇 줄인지 센다.',
@@ -49,7 +49,7 @@ const GUIDANCE = text(
   ],
   [
     '수가 맞는지 물으면 판단하지 않고 "다음 미션에서 직접 기준을 정해 봐요."라고만 답합니다.',
-    'Asked whether the number is right, give no judgement. Answer only "In the next mission you set the test yourself."',
+    'Asked whether the number is right, give no judgement. Answer only "In the next mission you set the rule yourself."',
   ],
 );
 
@@ -65,7 +65,7 @@ export const COUNT_WORDS: Mission = {
   ],
   summary: {
     ko: '글이 적힌 칸을 셈 기계에게 세어 달라고 해요.',
-    en: 'Have the machine count a column that holds words and no numbers.',
+    en: 'Have the machine count a column that has words in it, not numbers.',
   },
   brief: text(
     [
@@ -93,7 +93,7 @@ export const COUNT_WORDS: Mission = {
     BLANK,
     [
       '아직 고치지 않아요. **더운 날 친구와 분수를 보러 간다면, 이 표만 보고 공원을 고를 건가요?**',
-      'Fix nothing yet. **On a hot day, would you pick a park with a fountain from this table alone?**',
+      'Don’t fix anything yet. **On a hot day, would you pick a park with a fountain from this table alone?**',
     ],
   ),
   guidance: ds3Guidance(GUIDANCE.ko, GUIDANCE.en),

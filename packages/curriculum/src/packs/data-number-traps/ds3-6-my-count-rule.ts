@@ -9,7 +9,7 @@ import { isKept, LAST_PARK, PAGE, TABLE_CHARS } from './shared';
 const FILE = 'count.md';
 const PIN = {
   ko: 'count.md의 기준으로 새 칸을 채우고, 함정 수첩 3쪽에 표와 막대로 보여 줘',
-  en: 'Fill a new column by the test in count.md, and show it as a table and bars on page 3 of the trap notebook',
+  en: 'Fill a new column using the rule in count.md, and show it as a table and bars on page 3 of the trap notebook',
 };
 /** Named in the guidance too. */
 const NAME_LINE = { ko: '새 칸의 이름', en: 'Name of the new column' };
@@ -18,12 +18,12 @@ const EMPTY_LINE = { ko: '주요시설이 빈 줄은', en: 'Rows where 주요시
 const GUIDANCE = text(
   [
     '이 미션에서 학생은 무엇을 "있음"으로 칠지 기준을 정하고, 그 기준으로 새 칸을 채우게 합니다.',
-    'In this mission the student sets a test of their own for what counts as a "yes" and has a new column filled by it.',
+    'In this mission the student sets a rule of their own for what counts as a "yes" and has a new column filled by it.',
   ],
   BLANK,
   [
     '기준은 학생이 정합니다. 어떤 줄이 애매한지, 어떤 낱말을 넣거나 뺄지 먼저 말하지 않습니다. 무엇이 틀렸냐고 물으면 "판정표의 어느 줄을 보고 있나요?"라고 되묻습니다. 학생이 이름을 댄 공원만 주요시설에 적힌 글자를 그대로 보여 줍니다. 공원에 지금 무엇이 있는지는 말하지 않습니다.',
-    'The test is the student’s. Never say first which rows are doubtful or which words to add or drop. Asked what went wrong, ask back "Which row of the judgement table are you looking at?" Show the text of 주요시설 (main facilities) only for a park that the student names, and never say what the park has today.',
+    'The rule is the student’s. Never say first which rows are doubtful or which words to add or drop. Asked what went wrong, ask back "Which row of the judgement table are you looking at?" Show the text of 주요시설 (main facilities) only for a park that the student names, and never say what the park has today.',
   ],
   BLANK,
   [
@@ -37,7 +37,7 @@ const GUIDANCE = text(
   ],
   [
     `③ 새 칸 표: 공원 17줄을 모두 CSV의 순서대로. 칸은 "공원명", "주요시설", \`count.md\`의 "${NAME_LINE.ko}" 줄에 적힌 이름, "걸린 낱말"입니다. 새 칸에는 "있음", "없음", "못 정함"만 적습니다. "걸린 낱말"에는 그 줄을 정하게 한 글자를 주요시설에서 그대로 옮기고, 없으면 비워 둡니다. 주요시설이 빈 줄은 "${EMPTY_LINE.ko}" 줄이 말하는 대로 적고, 말이 없으면 "못 정함"입니다. 기준이 말하지 않는 줄도 "못 정함"입니다.`,
-    `③ the new-column table: all 17 parks in CSV order. Its columns are "공원명 (park)", "주요시설 (as written)", the name on the line "${NAME_LINE.en}" of \`count.md\`, and "caught by". The new column holds only "yes", "no" or "undecided". "caught by" repeats the piece of 주요시설 that decided the row, with an English gloss in brackets, and is empty where nothing did. Rows where 주요시설 is empty get what the line "${EMPTY_LINE.en}" says, or "undecided" when it says nothing. So do rows about which the test says nothing.`,
+    `③ the new-column table: all 17 parks in CSV order. Its columns are "공원명 (park)", "주요시설 (as written)", the name on the line "${NAME_LINE.en}" of \`count.md\`, and "caught by". The new column holds only "yes", "no" or "undecided". "caught by" repeats the piece of 주요시설 that decided the row, with an English gloss in brackets, and is empty where nothing did. Rows where 주요시설 is empty get what the line "${EMPTY_LINE.en}" says, or "undecided" when it says nothing. So do rows about which the rule says nothing.`,
   ],
   [
     '④ 막대그래프: "있음", "없음", "못 정함"이 몇 줄인지 막대 세 개로. 막대마다 `<div class="count-bar yes">`, `<div class="count-bar no">`, `<div class="count-bar open">`을 쓰고, 길이는 `<style>`에서 정하고, 이름과 수를 글자로 적습니다. 이 막대에는 SVG를 쓰지 않습니다.',
@@ -50,7 +50,7 @@ const GUIDANCE = text(
   BLANK,
   [
     '막대 세 개의 수를 더하면 17인지 확인합니다. 기준이 좋은지 평하지 않습니다. `count.md`가 비어 있으면 아무것도 만들지 않고 먼저 답 칸을 채워 달라고 합니다.',
-    'Confirm that the three numbers add up to 17. Do not comment on the test. When `count.md` is empty, build nothing and ask for the box to be filled in first.',
+    'Confirm that the three numbers add up to 17. Do not comment on the rule. When `count.md` is empty, build nothing and ask for the box to be filled in first.',
   ],
 );
 
@@ -58,7 +58,7 @@ export const MY_COUNT_RULE: Mission = {
   ...GROWING_PAGE,
   id: 'ds3-6-my-count-rule',
   hintPolicy: 'guarded',
-  title: { ko: '6. 내 기준으로 다시 세기', en: '6. Count by your own test' },
+  title: { ko: '6. 내 기준으로 다시 세기', en: '6. Count by your own rule' },
   context: definingData('set-a-counting-test', 'seoul-parks'),
   targets: [
     { capabilityId: 'evidence.eda', targetLevel: 3, weight: 'primary' },
@@ -84,7 +84,7 @@ export const MY_COUNT_RULE: Mission = {
     ],
     [
       '3. 이 글 끝의 답 칸에 다섯 줄을 적고 **저장**을 눌러요.',
-      '3. Write five lines in the answer box at the end of this text and press **Save**.',
+      '3. Write five lines in the answer box at the bottom and press **Save**.',
     ],
     [
       `   - **${NAME_LINE.ko}**: 무엇을 셀지. 분수여도 되고 다른 것이어도 돼요.`,
@@ -111,7 +111,7 @@ export const MY_COUNT_RULE: Mission = {
     BLANK,
     [
       '기준을 바꾸고 싶으면 답 칸을 고쳐 저장하고 같은 문장을 다시 보내요. **다른 사람이 내 기준으로 세어도 같은 수가 나올까요?**',
-      'Want another test? Change your answer, save, and send the sentence again. **Would somebody else get the same number with your test?**',
+      'Want to change your rule? Edit your answer, save, and send the sentence again. **Would somebody else get the same number with your rule?**',
     ],
     BLANK,
     ['## 이렇게 써요', '## What an answer looks like'],
@@ -130,7 +130,7 @@ export const MY_COUNT_RULE: Mission = {
   lesson: 'def-text-to-kinds',
   answer: {
     file: FILE,
-    label: { ko: '내가 정한 기준 (count.md)', en: 'My own test (count.md)' },
+    label: { ko: '내가 정한 기준 (count.md)', en: 'My own rule (count.md)' },
     placeholder: text(
       [`${NAME_LINE.ko}:`, `${NAME_LINE.en}:`],
       ['있음으로 칠 것:', 'What counts as a yes:'],
@@ -142,7 +142,7 @@ export const MY_COUNT_RULE: Mission = {
   prompt: {
     placeholder: {
       ko: '기준을 답 칸에 저장한 다음 여기서 부탁해요',
-      en: 'Save your test in the answer box, then ask here',
+      en: 'Save your rule in the answer box, then ask here',
     },
     chips: [PIN],
   },
@@ -151,10 +151,10 @@ export const MY_COUNT_RULE: Mission = {
       id: 'ds3-6-count-not-empty',
       capabilityId: 'evidence.eda',
       file: FILE,
-      name: { ko: '내 기준을 적었나요?', en: 'Your own test is written down' },
+      name: { ko: '내 기준을 적었나요?', en: 'Your own rule is written down' },
       whatToWrite: {
         ko: '답 칸에 무엇을 세고 무엇을 ‘있음’으로 칠지 적고 저장을 눌러요.',
-        en: 'Write in the answer box what you’re counting and what counts as a “yes”, then press Save.',
+        en: 'In the answer box, write what you’re counting and what counts as a “yes”. Then press Save.',
       },
     }),
     {
@@ -183,7 +183,7 @@ export const MY_COUNT_RULE: Mission = {
       },
       whenFailed: {
         ko: '3쪽에 ‘걸린 낱말’ 칸이 있는 표나 막대가 없거나, 표가 마지막 공원까지 가지 않았어요. AI에게 17줄을 모두 채우고 막대도 count-bar로 그려 달라고 해요.',
-        en: 'Page 3 lacks the bars or a table with the column “caught by”, or the table stops before the last park. Ask the AI to fill all 17 rows and to draw the bars as count-bar.',
+        en: 'The bars or the table with the column “caught by” are missing from page 3, or the table stops before the last park. Ask the AI to fill all 17 rows and to draw the bars as count-bar.',
       },
     },
     isKept({

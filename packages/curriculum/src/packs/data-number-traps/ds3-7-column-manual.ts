@@ -9,7 +9,7 @@ import { PAGE, TABLE_CHARS } from './shared';
 const FILE = 'manual.md';
 const PIN = {
   ko: 'manual.md로 공원 표의 칸 설명서를 만들고, 설명서대로 셈 기계를 다시 돌려 줘',
-  en: 'Make the park table’s column guide from manual.md, then run the counting machine again by that guide',
+  en: 'Make the park table’s column guide from manual.md, then run the counting machine again the way it says',
 };
 /** Named in the guidance too. */
 const ADD_LINE = { ko: '더할 칸', en: 'Columns to add up' };
@@ -108,9 +108,9 @@ export const COLUMN_MANUAL: Mission = {
     ],
     [
       '3. 이 글 끝의 답 칸에 다섯 줄을 적고 **저장**을 눌러요. 칸 이름은 표에 있는 대로 써요: `연번`, `공원명`, `면적`, `개원일`, `주요시설`, `지역`.',
-      '3. Write five lines in the answer box at the end of this text and press **Save**. Use the column names as they are: `연번` (number), `공원명` (park), `면적` (area), `개원일` (opened), `주요시설` (facilities), `지역` (district).',
+      '3. Write five lines in the answer box at the bottom and press **Save**. Use the column names as they are: `연번` (number), `공원명` (park), `면적` (area), `개원일` (opened), `주요시설` (facilities), `지역` (district).',
     ],
-    ['   - **칸의 뜻**: 칸마다 무엇을 적었는지', '   - **What the columns hold**: each of the six'],
+    ['   - **칸의 뜻**: 칸마다 무엇을 적었는지', '   - **What the columns mean**: each of the six'],
     [`   - **${ADD_LINE.ko}**`, `   - **${ADD_LINE.en}**`],
     [`   - **${COUNT_LINE.ko}**`, `   - **${COUNT_LINE.en}**`],
     [
@@ -141,7 +141,7 @@ export const COLUMN_MANUAL: Mission = {
     BLANK,
     [
       '> 칸의 뜻: ‘화분’은 화분의 이름, ‘물’은 하루에 준 물(컵)',
-      '> What the columns hold: “pot” is the name of the pot, “water” the cups it got that day',
+      '> What the columns mean: “pot” is the name of the pot, “water” the cups it got that day',
     ],
     ['> 더할 칸: 물', '> Columns to add up: water'],
     ['> 종류를 셀 칸: 화분', '> Columns to count by kind: pot'],
@@ -164,7 +164,7 @@ export const COLUMN_MANUAL: Mission = {
     file: FILE,
     label: { ko: '공원 표의 칸 설명서 (manual.md)', en: 'My guide to the park table (manual.md)' },
     placeholder: text(
-      ['칸의 뜻:', 'What the columns hold:'],
+      ['칸의 뜻:', 'What the columns mean:'],
       [`${ADD_LINE.ko}:`, `${ADD_LINE.en}:`],
       [`${COUNT_LINE.ko}:`, `${COUNT_LINE.en}:`],
       ['값을 적는 약속:', 'Promises for the values:'],
@@ -186,7 +186,7 @@ export const COLUMN_MANUAL: Mission = {
       name: { ko: '칸 설명서에 쓸 말을 적었나요?', en: 'The text for the column guide is written' },
       whatToWrite: {
         ko: '답 칸에 칸마다 무엇을 적었는지, 무엇을 더하고 셀지 적고 저장을 눌러요.',
-        en: 'Write in the answer box what the columns hold and which to add up or count, then press Save.',
+        en: 'In the answer box, write what the columns mean and which to add up or count. Then press Save.',
       },
     }),
     {

@@ -61,7 +61,7 @@ export const CLOSE_NOTEBOOK: Mission = {
     BLANK,
     [
       '1. **결과물 열기**를 누르고 ‘셈 기계 마지막 판’에서 결과 하나를 골라요. 페이지의 공원 표에서 직접 세거나 더해 봐요.',
-      '1. Press **Open my work** and pick one result of the machine’s last round. Count or add it yourself in the park table on the page.',
+      '1. Press **Open my work** and pick one result of the machine’s last round. Count it or add it up yourself from the park table on the page.',
     ],
     [
       '2. 맨 위로 올라가 처음 합계 줄을 다시 봐요. 지금은 무엇이 보이나요?',
@@ -73,7 +73,7 @@ export const CLOSE_NOTEBOOK: Mission = {
     ],
     [
       '4. 이 글 끝의 답 칸에 다섯 줄을 적고 **저장**을 눌러요.',
-      '4. Write five lines in the answer box at the end of this text and press **Save**.',
+      '4. Write five lines in the answer box at the bottom and press **Save**.',
     ],
     ['   - **직접 세어 본 것**', '   - **What I counted myself**'],
     [
@@ -81,8 +81,8 @@ export const CLOSE_NOTEBOOK: Mission = {
       '   - **Same as the machine**: if not, where you differ',
     ],
     ['   - **처음 합계 줄에 해 줄 말**', '   - **What I’d tell the first totals row**'],
-    ['   - **아직 모르는 것**', '   - **What’s still open**'],
-    ['   - **새 표를 받으면 먼저 물을 것**', '   - **What I’ll ask a new table first**'],
+    ['   - **아직 모르는 것**', '   - **What I still don’t know**'],
+    ['   - **새 표를 받으면 먼저 물을 것**', '   - **What I’ll ask first about a new table**'],
     ['5. 채팅에 이 문장을 보내요.', '5. Send this in the chat.'],
     BLANK,
     quoted(PIN),
@@ -105,10 +105,13 @@ export const CLOSE_NOTEBOOK: Mission = {
       '> 처음 합계 줄에 해 줄 말: 물은 컵으로만 더하자.',
       '> What I’d tell the first totals row: only add up water in cups.',
     ],
-    ['> 아직 모르는 것: 주말에 누가 물을 줬는지', '> What’s still open: who watered them at the weekend'],
+    [
+      '> 아직 모르는 것: 주말에 누가 물을 줬는지',
+      '> What I still don’t know: who watered them at the weekend',
+    ],
     [
       '> 새 표를 받으면 먼저 물을 것: 이 색은 누가 정했어?',
-      '> What I’ll ask a new table first: who decided on these colours?',
+      '> What I’ll ask first about a new table: who decided on these colours?',
     ],
     BLANK,
     ['## 링크로 공개하고 싶다면', '## If you want to publish the page'],
@@ -124,8 +127,8 @@ export const CLOSE_NOTEBOOK: Mission = {
       ['직접 세어 본 것:', 'What I counted myself:'],
       ['기계와 같았나:', 'Same as the machine:'],
       ['처음 합계 줄에 해 줄 말:', 'What I’d tell the first totals row:'],
-      ['아직 모르는 것:', 'What’s still open:'],
-      ['새 표를 받으면 먼저 물을 것:', 'What I’ll ask a new table first:'],
+      ['아직 모르는 것:', 'What I still don’t know:'],
+      ['새 표를 받으면 먼저 물을 것:', 'What I’ll ask first about a new table:'],
     ),
   },
   prompt: {
@@ -143,7 +146,7 @@ export const CLOSE_NOTEBOOK: Mission = {
       name: { ko: '수첩의 마지막 글을 적었나요?', en: 'The last page of the notebook is written' },
       whatToWrite: {
         ko: '답 칸에 직접 세어 본 것과 새 표를 받으면 물을 것을 적고 저장을 눌러요.',
-        en: 'Write in the answer box what you counted yourself and what you’ll ask a new table, then press Save.',
+        en: 'In the answer box, write what you counted yourself and what you’ll ask about a new table. Then press Save.',
       },
     }),
     {

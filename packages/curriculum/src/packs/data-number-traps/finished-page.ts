@@ -204,7 +204,7 @@ const ANSWERS: Record<Language, Record<string, [mission: number, answer: string]
     ],
     'area.md': [
       4,
-      'Rows that bother me: 낮달공원. It read the pond too.\nThe promise for the 면적 column: one number and ㎡.\nIf fixing, how: leave them\nWhat the table can’t tell: how big 달팽이공원 is',
+      'Rows that bother me: 낮달공원. It read the pond too.\nThe promise for the 면적 column: one number and ㎡.\nIf fixing, how: leave them\nWhat the table can’t tell you: how big 달팽이공원 is',
     ],
     'count.md': [
       6,
@@ -212,11 +212,11 @@ const ANSWERS: Record<Language, Record<string, [mission: number, answer: string]
     ],
     'manual.md': [
       7,
-      'What the columns hold: 연번 is the row’s number, 지역 the district\nColumns to add up: none\nColumns to count by kind: 지역\nPromises for the values: 면적 is one number and ㎡\nWho collected the table: the city, so it’s secondary data for me',
+      'What the columns mean: 연번 is the row’s number, 지역 the district\nColumns to add up: none\nColumns to count by kind: 지역\nPromises for the values: 면적 is one number and ㎡\nWho collected the table: the city, so it’s secondary data for me',
     ],
     'notebook.md': [
       8,
-      'What I counted myself: parks in 도봉구, 3\nSame as the machine: yes\nWhat I’d tell the first totals row: never add up dates.\nWhat’s still open: how people were counted\nWhat I’ll ask a new table first: what does this column record?',
+      'What I counted myself: parks in 도봉구, 3\nSame as the machine: yes\nWhat I’d tell the first totals row: never add up dates.\nWhat I still don’t know: how people were counted\nWhat I’ll ask first about a new table: what does this column record?',
     ],
   },
 };

@@ -12,7 +12,7 @@ export const DATA_NUMBER_TRAPS: Pack = {
   id: 'data-number-traps',
   title: { ko: '숫자 함정 수첩', en: 'The Number Trap Notebook' },
   tagline: {
-    ko: '서울 지하철 표와 공원 표를, 글자만 보고 세는 셈 기계에게 맡겨요. 잘못 센 곳에서 함정을 찾아 칸마다 약속을 하나씩 걸면, 수첩이 칸 설명서가 돼요.',
+    ko: '서울 지하철 표와 공원 표를, 글자만 보고 세는 셈 기계에게 맡겨요. 잘못 센 곳에서 함정을 찾아 칸마다 약속을 하나씩 정하면, 수첩이 칸 설명서가 돼요.',
     en: 'Hand tables of Seoul’s subway and parks to a counting machine that goes by characters alone. Find the traps in what it counts, set a promise for each column, and your notebook becomes a column guide.',
   },
   learns: {
@@ -26,11 +26,11 @@ export const DATA_NUMBER_TRAPS: Pack = {
       missions: [SUM_EVERYTHING, WHICH_SUMS_MEAN],
     },
     {
-      title: { ko: '2부 · 줄 세우고 약속 걸기', en: 'Part 2 · Line up and promise' },
+      title: { ko: '2부 · 줄 세우고 약속 정하기', en: 'Part 2 · Line up and promise' },
       missions: [LINE_UP_AREAS, AREA_RULE],
     },
     {
-      title: { ko: '3부 · 낱말 세고 기준 정하기', en: 'Part 3 · Count words and set a test' },
+      title: { ko: '3부 · 낱말 세고 기준 정하기', en: 'Part 3 · Count words and set a rule' },
       missions: [COUNT_WORDS, MY_COUNT_RULE],
     },
     {

@@ -82,7 +82,7 @@ export const ONE_NUMBER: Mission = {
     BLANK,
     [
       '`data` 폴더에 측정소 한 곳의 한 달 기록이 있어요. 오늘 공기가 아니라 2024년 3월이에요. 숫자는 연습용으로 지어냈어요.',
-      'The `data` folder holds a month of records from one measuring station. They’re about March 2024, not today’s air, and the numbers are made up for practice.',
+      'The `data` folder has a month of records from one measuring station. They’re about March 2024, not today’s air, and the numbers are made up for practice.',
     ],
     BLANK,
     [
@@ -110,8 +110,8 @@ export const ONE_NUMBER: Mission = {
     ['## 짐작 먼저, 확인은 그다음', '## Guess first, check second'],
     BLANK,
     [
-      '숫자가 가득한 표를 숫자 몇 개와 그림으로 말하는 일을 **통계**라고 해요. 다음 미션부터는 확인하기 전에 짐작을 한 줄 걸어요. 점수는 없어요. 짐작과 결과가 다르면, 그만큼 새로 알게 된 거예요.',
-      'A table full of numbers, told in a few numbers and a picture: that’s **statistics**. From the next mission on, you place a one-line guess before anything is checked. Nobody keeps score. The gap between your guess and the result is what you learn.',
+      '숫자가 가득한 표를 숫자 몇 개와 그림으로 나타내는 일을 **통계**라고 해요. 다음 미션부터는 확인하기 전에 짐작을 한 줄 적어요. 점수는 없어요. 짐작과 결과가 다르면, 그만큼 새로 알게 된 거예요.',
+      'A table full of numbers, told in a few numbers and a picture: that’s **statistics**. From the next mission on, you write a one-line guess before anything is checked. Nobody keeps score. The gap between your guess and the result is what you learn.',
     ],
     BLANK,
     [
@@ -121,7 +121,7 @@ export const ONE_NUMBER: Mission = {
     BLANK,
     [
       '오늘 받은 답은 ‘처음 답’으로 페이지에 남아요. 앞으로 따져 보고, 마지막 미션에서 다시 써요. **이 숫자 하나로 3월을 다 말할 수 있을까요?**',
-      'Today’s answer stays on the page as the first answer. You’ll question it from here on and rewrite it in the last mission. **Does this one number speak for all of March?**',
+      'Today’s answer stays on the page as the first answer. You’ll question it from here on and rewrite it in the last mission. **Can this one number describe all of March?**',
     ],
   ),
   guidance: ds4Guidance(GUIDANCE.ko, GUIDANCE.en),

@@ -66,8 +66,8 @@ export const LINE_UP_THE_DAYS: Mission = {
     { capabilityId: 'evidence.literacy', targetLevel: 2, weight: 'secondary' },
   ],
   summary: {
-    ko: '짐작을 한 줄 걸고, 한 달의 하루하루를 작은 값부터 줄 세워 봐요.',
-    en: 'Place a one-line guess, then see the days of a month lined up by size.',
+    ko: '짐작을 한 줄 적고, 한 달의 하루하루를 작은 값부터 줄 세워 봐요.',
+    en: 'Write a one-line guess, then see the days of a month lined up by size.',
   },
   brief: text(
     [
@@ -75,11 +75,11 @@ export const LINE_UP_THE_DAYS: Mission = {
       'How many of March’s 31 days were below the average? Guess before you check.',
     ],
     BLANK,
-    ['## 짐작부터 걸어요', '## Place your guess'],
+    ['## 짐작부터 적어요', '## Write down your guess'],
     BLANK,
     [
       '처음 답은 **평균**이에요. 모두 더한 다음 날마다 똑같이 나눠 준 값이에요. 느낌대로 이 글 끝의 답 칸에 한 줄 적고 **저장**을 눌러요.',
-      'Your first answer is the **average**, or mean: the total, shared out equally over all the days. Go by feel. Write one line in the answer box at the end of this text and press **Save**.',
+      'Your first answer is the **average**, or mean: the total, shared out equally over all the days. Go by feel. Write one line in the answer box at the bottom and press **Save**.',
     ],
     BLANK,
     ['> 짐작: 31일 중 ○일', '> Guess: ___ of the 31 days'],
@@ -109,8 +109,8 @@ export const LINE_UP_THE_DAYS: Mission = {
       'A value far away from all the others is called an **outlier**. It can be one of two things.',
     ],
     BLANK,
-    ['- 잘못 재거나 잘못 적은 값', '- a mistake in measuring or writing down'],
-    ['- 정말로 드물었던 날의 값', '- a day that really was rare'],
+    ['- 잘못 재거나 잘못 적은 값', '- a mistake in measuring it or writing it down'],
+    ['- 정말로 드물었던 날의 값', '- a day that really was unusual'],
     BLANK,
     [
       '그림만 봐서는 어느 쪽인지 몰라요. 그래서 지우기 전에 먼저 들여다봐요. 며칠인지 궁금한 점이 있으면 그 점의 수를 넣어 물어봐요.',
@@ -124,8 +124,8 @@ export const LINE_UP_THE_DAYS: Mission = {
     ['## 본 것을 적어서 붙여요', '## Write down what you saw'],
     BLANK,
     [
-      '답 칸의 짐작 아래에 세 줄을 더 적고 **저장**을 눌러요. 이건 지어낸 우편함 이야기예요. 모양만 가져오고, 우리 동네나 학교 이야기는 쓰지 않아요.',
-      'Add three lines below your guess and press **Save**. This example is about a made-up letter box. Borrow only its shape, and leave out your own neighbourhood and school.',
+      '답 칸의 짐작 아래에 세 줄을 더 적고 **저장**을 눌러요. 이건 지어낸 우편함으로 쓴 예시예요. 형식만 참고하고, 우리 동네나 학교 이야기는 쓰지 않아요.',
+      'Add three lines below your guess and press **Save**. This example is about a made-up letter box. Copy only the format, and leave out your own neighbourhood and school.',
     ],
     BLANK,
     ['> 떨어져 있는 점: 있다', '> A dot on its own: yes'],
@@ -167,7 +167,7 @@ export const LINE_UP_THE_DAYS: Mission = {
       name: { ko: '짐작을 적었나요?', en: 'Your guess is written down' },
       whatToWrite: {
         ko: '답 칸에 평균보다 낮은 날이 며칠일지 짐작을 적고 저장을 눌러요.',
-        en: 'Write in the answer box how many days you think were below the average, then press Save.',
+        en: 'In the answer box, write how many days you think were below the average. Then press Save.',
       },
     }),
     {
@@ -193,7 +193,7 @@ export const LINE_UP_THE_DAYS: Mission = {
         en: 'The days below the average are counted on the page',
       },
       whenFailed: {
-        ko: '센 수가 없거나 표와 맞지 않아요. AI에게 평균보다 낮은 날을 다시 세어서 “평균보다 낮은 날: 31일 중 ○일” 모양으로, 표가 아닌 보통 글 한 줄로 적어 달라고 해요.',
+        ko: '센 수가 없거나 표와 맞지 않아요. AI에게 평균보다 낮은 날을 다시 세어서 “평균보다 낮은 날: 31일 중 ○일”처럼, 표가 아닌 보통 글 한 줄로 적어 달라고 해요.',
         en: 'The count is missing or doesn’t match the table. Ask the AI to count again and write it as a line of plain text, not in a table: “Days below the average: ___ of 31”.',
       },
     },

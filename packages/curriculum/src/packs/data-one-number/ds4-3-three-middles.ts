@@ -66,13 +66,13 @@ export const THREE_MIDDLES: Mission = {
     { capabilityId: 'evidence.literacy', targetLevel: 2, weight: 'secondary' },
   ],
   summary: {
-    ko: '한 달을 줄 세워 한가운데 값을 직접 찾고, 3월을 말할 값을 골라요.',
-    en: 'Count to the middle of the month’s line-up and pick the value that speaks for March.',
+    ko: '한 달을 줄 세워 한가운데 값을 직접 찾고, 3월을 대표할 값을 골라요.',
+    en: 'Count to the middle of the month’s line-up and pick the value that describes March best.',
   },
   brief: text(
     [
-      '3월을 말하는 숫자는 평균 말고도 있어요. 세 가지를 나란히 놓고 하나를 골라 봐요.',
-      'The mean isn’t the only number that can speak for March. Put three side by side and pick one.',
+      '3월을 대표하는 숫자는 평균 말고도 있어요. 세 가지를 나란히 놓고 하나를 골라 봐요.',
+      'The mean isn’t the only number that can describe March. Put three side by side and pick one.',
     ],
     BLANK,
     [
@@ -81,7 +81,7 @@ export const THREE_MIDDLES: Mission = {
     ],
     [
       '2. 한 달을 줄 세웠을 때 한가운데 있는 값은 평균보다 클까요, 작을까요? 이 글 끝의 답 칸에 **짐작**을 한 줄 적고 **저장**을 눌러요.',
-      '2. Think of the days lined up by size. Is the value in the very middle larger or smaller than the mean? Write your **guess** on one line in the answer box at the end of this text and press **Save**.',
+      '2. Think of the days lined up by size. Is the value in the very middle larger or smaller than the mean? Write your **guess** on one line in the answer box at the bottom and press **Save**.',
     ],
     ['3. 채팅에 이 문장을 보내요.', '3. Send this in the chat.'],
     BLANK,
@@ -89,18 +89,18 @@ export const THREE_MIDDLES: Mission = {
     BLANK,
     [
       '4. **결과물 열기**를 눌러요. ‘줄 세우기’의 목록에서 작은 값부터 손가락으로 세어, 앞뒤로 남은 날수가 같은 자리를 찾아요. 새로 생긴 부분의 값과 같은가요? 미세먼지 등급마다 며칠이었는지도 봐요.',
-      '4. Press **Open my work**. In the list under “Lining them up”, count from the smallest value to the place with as many days before it as after it. Does the new part say the same? Also see how many days there were in each grade of fine dust.',
+      '4. Press **Open my work**. In the list under “Lining them up”, count from the smallest value to the place with as many days before it as after it. Is it the same value as in the new part? Also see how many days there were in each grade of fine dust.',
     ],
     [
       '5. 답 칸에 세 줄을 더 적고 **저장**을 눌러요.',
       '5. Add three lines in the answer box and press **Save**.',
     ],
-    ['   - **직접 센 가운데 값**', '   - **The middle I counted**'],
+    ['   - **직접 센 가운데 값**', '   - **The middle value I found**'],
     [
-      '   - **3월을 말할 값**: 평균, 중앙값, 최빈값 중 하나',
+      '   - **3월을 대표할 값**: 평균, 중앙값, 최빈값 중 하나',
       '   - **My value for March**: the mean, the median or the mode',
     ],
-    ['   - **까닭**: 왜 그 값인지', '   - **Why**: what speaks for it'],
+    ['   - **까닭**: 왜 그 값인지', '   - **Why**: what makes it the best choice'],
     ['6. 채팅에 이 문장을 보내요.', '6. Send this in the chat.'],
     BLANK,
     quoted(PIN),
@@ -108,7 +108,7 @@ export const THREE_MIDDLES: Mission = {
     ['## 대푯값 세 가지', '## Three typical values'],
     BLANK,
     [
-      '많은 값을 대표해서 말하는 숫자 하나를 **대푯값**이라고 해요.',
+      '많은 값을 대표하는 숫자 하나를 **대푯값**이라고 해요.',
       'One number that stands for many is called a **typical value**.',
     ],
     BLANK,
@@ -123,7 +123,7 @@ export const THREE_MIDDLES: Mission = {
     BLANK,
     ONLY_THE_SHAPE,
     BLANK,
-    ['> 실내화 크기를 말할 값: 최빈값', '> My value for shoe sizes: the mode'],
+    ['> 실내화 크기를 대표할 값: 최빈값', '> My value for shoe sizes: the mode'],
     [
       '> 까닭: 한 가지 크기만 갖다 놓는다면 가장 많이 신는 크기가 좋으니까',
       '> Why: if there’s room for only one size, it should be the one that most people wear',
@@ -133,11 +133,11 @@ export const THREE_MIDDLES: Mission = {
   lesson: 'stat-three-middles',
   answer: {
     file: FILE,
-    label: { ko: '3월을 말할 값 (typical.md)', en: 'My value for March (typical.md)' },
+    label: { ko: '3월을 대표할 값 (typical.md)', en: 'My value for March (typical.md)' },
     placeholder: text(
       ['짐작:', 'Guess:'],
-      ['직접 센 가운데 값:', 'The middle I counted:'],
-      ['3월을 말할 값:', 'My value for March:'],
+      ['직접 센 가운데 값:', 'The middle value I found:'],
+      ['3월을 대표할 값:', 'My value for March:'],
       ['까닭:', 'Why:'],
     ),
   },
@@ -156,7 +156,7 @@ export const THREE_MIDDLES: Mission = {
       name: { ko: '짐작이나 고른 값을 적었나요?', en: 'Your guess or your value for March is written down' },
       whatToWrite: {
         ko: '답 칸에 한가운데 값이 평균보다 클지 작을지 적고 저장을 눌러요.',
-        en: 'Write in the answer box whether you think the middle value is larger or smaller than the mean, then press Save.',
+        en: 'In the answer box, write whether you think the middle value is larger or smaller than the mean. Then press Save.',
       },
     }),
     {
@@ -173,7 +173,7 @@ export const THREE_MIDDLES: Mission = {
         en: 'The middle value, the days in each grade and a bar chart are there',
       },
       whenFailed: {
-        ko: `짐작을 저장하고 채팅에 “${SHOW.ko}”를 보내요. 이미 보냈다면 AI에게 표를 다시 세고 “16번째 값: ○”, “보통: 31일 중 ○일” 모양으로 적은 다음 막대그래프도 그려 달라고 해요.`,
+        ko: `짐작을 저장하고 채팅에 “${SHOW.ko}”를 보내요. 이미 보냈다면 AI에게 표를 다시 세고 “16번째 값: ○”, “보통: 31일 중 ○일”처럼 적은 다음 막대그래프도 그려 달라고 해요.`,
         en: `Save your guess and send “${SHOW.en}” in the chat. If you already did, ask the AI to count again, to write “16th value: ___” and “Moderate: ___ of 31 days”, and to draw a bar chart.`,
       },
     },

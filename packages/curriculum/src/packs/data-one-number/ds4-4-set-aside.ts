@@ -89,7 +89,7 @@ export const SET_ASIDE: Mission = {
     BLANK,
     [
       '2. 이 글 끝의 답 칸에 두 줄을 적고 **저장**을 눌러요.',
-      '2. Write two lines in the answer box at the end of this text and press **Save**.',
+      '2. Write two lines in the answer box at the bottom and press **Save**.',
     ],
     ['   - **뺄 날과 까닭**', '   - **Days to leave out, and why**'],
     [
@@ -116,7 +116,7 @@ export const SET_ASIDE: Mission = {
       '5. AI의 셈과 비교해 보고, 답 칸에 두 줄을 더 적고 **저장**을 눌러요.',
       '5. Compare with the AI’s sums, add two more lines and press **Save**.',
     ],
-    ['   - **AI의 셈과 비교하면**: 같은지 다른지', '   - **Against the AI’s sums**: the same or not'],
+    ['   - **AI의 셈과 비교하면**: 같은지 다른지', '   - **Compared with the AI’s sums**: the same or not'],
     ['   - **결정**: 그날을 정말 뺄지, 왜 그런지', '   - **Decision**: does the day really go, and why?'],
     ['6. 채팅에 이 문장을 보내요.', '6. Send this in the chat.'],
     BLANK,
@@ -126,7 +126,7 @@ export const SET_ASIDE: Mission = {
     BLANK,
     [
       '마음에 안 드는 값을 지우면 답은 얼마든지 바꿀 수 있어요. 그래서 무엇을 왜 뺐는지 꼭 적어요. 안 빼기로 해도 좋은 결정이에요.',
-      'If you may drop any value you don’t like, you can get any answer you want. That’s why you write down what you left out and why. Keeping everything is a decision too.',
+      'If you drop every value you don’t like, you can get any answer you want. That’s why you write down what you left out and why. Keeping everything is a decision too.',
     ],
     BLANK,
     ONLY_THE_SHAPE,
@@ -145,7 +145,7 @@ export const SET_ASIDE: Mission = {
       ['뺄 날과 까닭:', 'Days to leave out, and why:'],
       ['짐작:', 'Guess:'],
       ['내 셈:', 'My sums:'],
-      ['AI의 셈과 비교하면:', 'Against the AI’s sums:'],
+      ['AI의 셈과 비교하면:', 'Compared with the AI’s sums:'],
       ['결정:', 'Decision:'],
     ),
   },
@@ -164,7 +164,7 @@ export const SET_ASIDE: Mission = {
       name: { ko: '빼 볼 날을 적었나요?', en: 'The days to leave out are written down' },
       whatToWrite: {
         ko: '답 칸에 빼 볼 날과 까닭을 적고 저장을 눌러요.',
-        en: 'Write in the answer box which days to try leaving out and why, then press Save.',
+        en: 'In the answer box, write which days to try leaving out and why. Then press Save.',
       },
     }),
     {

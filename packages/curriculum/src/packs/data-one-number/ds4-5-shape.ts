@@ -77,7 +77,7 @@ export const SHAPE: Mission = {
   brief: text(
     [
       '8월은 3월과 어떻게 달랐을까요? 이번에는 숫자 하나 말고 모양으로 비교해요.',
-      'How was August different from March? This time, compare by shape instead of by one number.',
+      'How was August different from March? This time, compare their shapes instead of single numbers.',
     ],
     BLANK,
     [
@@ -86,7 +86,7 @@ export const SHAPE: Mission = {
     ],
     [
       '2. 8월의 평균은 3월보다 클까요, 작을까요? 하루하루의 값은 더 흩어져 있을까요, 모여 있을까요? 이 글 끝의 답 칸에 **짐작**을 한 줄 적고 **저장**을 눌러요.',
-      '2. Is August’s mean larger or smaller than March’s? Are its days more spread out or closer together? Write your **guess** on one line in the answer box at the end of this text and press **Save**.',
+      '2. Is August’s mean larger or smaller than March’s? Are its days more spread out or closer together? Write your **guess** on one line in the answer box at the bottom and press **Save**.',
     ],
     ['3. 채팅에 이 문장을 보내요.', '3. Send this in the chat.'],
     BLANK,
@@ -98,7 +98,7 @@ export const SHAPE: Mission = {
     ],
     [
       '   - **가운데**: 8월은 어디쯤에 많이 모여 있나요?',
-      '   - **Middle**: where do most of August’s days sit?',
+      '   - **Middle**: where are most of August’s days?',
     ],
     [
       '   - **퍼진 정도**: 8월의 가장 큰 값에서 가장 작은 값을 빼요. 이 값을 **범위**라고 해요.',
@@ -109,7 +109,7 @@ export const SHAPE: Mission = {
       '   - **Shape**: what does each of the two pictures look like to you?',
     ],
     [
-      '   - **8월을 말할 값**: 평균인가요, 중앙값인가요? 왜 그런가요?',
+      '   - **8월을 대표할 값**: 평균인가요, 중앙값인가요? 왜 그런가요?',
       '   - **My value for August**: the mean or the median, and why?',
     ],
     ['5. 채팅에 이 문장을 보내요.', '5. Send this in the chat.'],
@@ -140,7 +140,7 @@ export const SHAPE: Mission = {
       ['가운데:', 'Middle:'],
       ['퍼진 정도:', 'Spread:'],
       ['모양:', 'Shape:'],
-      ['8월을 말할 값:', 'My value for August:'],
+      ['8월을 대표할 값:', 'My value for August:'],
     ),
   },
   prompt: {
@@ -158,7 +158,7 @@ export const SHAPE: Mission = {
       name: { ko: '짐작이나 본 것을 적었나요?', en: 'Your guess or what you saw is written down' },
       whatToWrite: {
         ko: '답 칸에 8월이 3월과 어떻게 다를지 짐작을 적고 저장을 눌러요.',
-        en: 'Write in the answer box how you think August differs from March, then press Save.',
+        en: 'In the answer box, write how you think August differs from March. Then press Save.',
       },
     }),
     {
@@ -186,7 +186,7 @@ export const SHAPE: Mission = {
         en: 'August’s total and the working of March’s range are there',
       },
       whenFailed: {
-        ko: '없거나 표와 맞지 않는 셈이 있어요. AI에게 8월 미세먼지를 다시 더하고, 3월의 범위를 “가장 큰 값 − 가장 작은 값 = 범위” 모양으로 한 줄에 적어 달라고 해요.',
+        ko: '없거나 표와 맞지 않는 셈이 있어요. AI에게 8월 미세먼지를 다시 더하고, 3월의 범위를 “가장 큰 값 − 가장 작은 값 = 범위”처럼 한 줄에 적어 달라고 해요.',
         en: 'Something is missing or doesn’t match the tables. Ask the AI to add up August’s fine dust again and to write March’s range on one line, like this: “largest − smallest = range”.',
       },
     },

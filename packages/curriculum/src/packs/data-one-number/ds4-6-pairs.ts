@@ -76,7 +76,7 @@ export const PAIRS: Mission = {
     ],
     [
       '2. 미세먼지가 많은 날에는 초미세먼지도 많았을까요, 적었을까요, 상관없었을까요? 이 글 끝의 답 칸에 **짐작**을 한 줄 적고 **저장**을 눌러요.',
-      '2. On days with a lot of fine dust, was there also more of the finer kind (PM2.5), or less, or did it make no difference? Write your **guess** on one line in the answer box at the end of this text and press **Save**.',
+      '2. On days with a lot of fine dust, was there also more of the finer kind (PM2.5), or less, or did it make no difference? Write your **guess** on one line in the answer box at the bottom and press **Save**.',
     ],
     ['3. 채팅에 이 문장을 보내요.', '3. Send this in the chat.'],
     BLANK,
@@ -96,7 +96,7 @@ export const PAIRS: Mission = {
     ],
     [
       '   - **무리에서 떨어진 점**: 있다면 어느 그림의 며칠인지',
-      '   - **Away from the crowd**: if a dot is, which picture and which day?',
+      '   - **Away from the crowd**: is there a dot like that? Which picture, and which day?',
     ],
     [
       '6. 내가 쓴 문장을 다시 읽어요. ‘~ 때문에’나 ‘~해서’가 섞였나요? 그림에서 볼 수 있는 것만 남기고 다시 **저장**해요.',
@@ -106,10 +106,10 @@ export const PAIRS: Mission = {
     BLANK,
     quoted(PIN),
     BLANK,
-    ['## 함께 움직여도 까닭은 아니에요', '## Moving together is not a reason'],
+    ['## 함께 움직여도 까닭은 아니에요', '## Moving together doesn’t tell you why'],
     BLANK,
     [
-      '아이스크림이 많이 팔린 날에는 물놀이장도 붐벼요. 그렇다고 아이스크림이 사람을 물놀이장으로 부른 건 아니에요. 점들은 함께 움직이는지만 보여 줘요. 왜 그런지는 말해 주지 않아요.',
+      '아이스크림이 많이 팔린 날에는 물놀이장도 붐벼요. 그렇다고 아이스크림이 사람을 물놀이장으로 부른 건 아니에요. 점들은 함께 움직이는지만 보여 줘요. 왜 그런지는 알 수 없어요.',
       'On days when lots of ice cream is sold, the pool is crowded too. That doesn’t mean ice cream sends people to the pool. Dots show whether two things move together. They don’t say why.',
     ],
     BLANK,
@@ -151,7 +151,7 @@ export const PAIRS: Mission = {
       name: { ko: '짐작이나 그림의 이름을 적었나요?', en: 'Your guess or your names are written down' },
       whatToWrite: {
         ko: '답 칸에 미세먼지가 많은 날에 초미세먼지가 어땠을지 짐작을 적고 저장을 눌러요.',
-        en: 'Write in the answer box what you think the finer dust was like on days with much fine dust, then press Save.',
+        en: 'In the answer box, write what you think the finer dust was like on days with a lot of fine dust. Then press Save.',
       },
     }),
     {

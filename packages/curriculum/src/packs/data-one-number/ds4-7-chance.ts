@@ -70,12 +70,12 @@ export const CHANCE: Mission = {
   ],
   summary: {
     ko: '친구의 한마디를 한 해 기록, 동전 던지기와 비교해 봐요.',
-    en: 'Hold a friend’s claim against a year of records and a coin toss.',
+    en: 'Test a friend’s claim with a year of records and a coin toss.',
   },
   brief: text(
     [
       '친구가 3월 표를 보고 말해요. “평일이 주말보다 공기가 나빠.” 그렇게 말해도 될까요?',
-      'A friend has seen the March table and says: “The air is worse on weekdays than at weekends.” Can you say that?',
+      'A friend has seen the March table and says: “The air is worse on weekdays than at weekends.” Is it fair to say that?',
     ],
     BLANK,
     [
@@ -84,7 +84,7 @@ export const CHANCE: Mission = {
     ],
     [
       '2. 2024년 열두 달 가운데 평일 평균이 주말 평균보다 높았던 달은 몇 달일까요? 이 글 끝의 답 칸에 **짐작**을 한 줄 적고 **저장**을 눌러요.',
-      '2. In how many of the twelve months of 2024 was the weekday mean higher than the weekend mean? Write your **guess** on one line in the answer box at the end of this text and press **Save**.',
+      '2. In how many of the twelve months of 2024 was the weekday mean higher than the weekend mean? Write your **guess** on one line in the answer box at the bottom and press **Save**.',
     ],
     ['3. 채팅에 이 문장을 보내요.', '3. Send this in the chat.'],
     BLANK,
@@ -96,7 +96,7 @@ export const CHANCE: Mission = {
     ],
     [
       '5. 다시 **수업 보기**를 누르고 **동전 12번 던지기**를 열 번 눌러요. 열두 번이 열두 달이고, 앞면은 평일이 더 높은 달이에요. 앞면이 페이지에서 센 달수만큼 나오거나 더 많이 나온 적이 몇 번인가요?',
-      '5. Back in the lesson, press **Toss 12 coins** ten times. Each coin is a month, and heads means weekdays were higher. How often do you get as many heads as your page counted months, or more?',
+      '5. Back in the lesson, press **Toss 12 coins** ten times. Each coin is a month, and heads means weekdays were higher. How often do you get at least as many heads as the months your page counted?',
     ],
     [
       '6. 답 칸에 세 줄을 더 적고 **저장**을 눌러요.',
@@ -109,13 +109,13 @@ export const CHANCE: Mission = {
     ],
     [
       '   - **고쳐 쓴 말**: 내가 친구라면 어떻게 말할지',
-      '   - **Rewritten**: how you’d put it in your friend’s place',
+      '   - **Rewritten**: how you’d say it if you were your friend',
     ],
     ['7. 채팅에 이 문장을 보내요.', '7. Send this in the chat.'],
     BLANK,
     quoted(PIN),
     BLANK,
-    ['## 몇 번 안 되면 흔들려요', '## Small counts wobble'],
+    ['## 횟수가 적으면 결과가 들쭉날쭉해요', '## With few tries, results jump around'],
     BLANK,
     [
       '동전을 네 번 던져서 앞면만 네 번 나오기도 해요. 그렇다고 이상한 동전은 아니에요.',
@@ -170,7 +170,7 @@ export const CHANCE: Mission = {
       },
       whatToWrite: {
         ko: '답 칸에 몇 달에서 평일이 더 높았을지 짐작을 적고 저장을 눌러요.',
-        en: 'Write in the answer box in how many months you think weekdays were higher, then press Save.',
+        en: 'In the answer box, write in how many months you think weekdays were higher. Then press Save.',
       },
     }),
     {
@@ -186,7 +186,7 @@ export const CHANCE: Mission = {
         en: 'March’s weekend mean and weekday mean are there',
       },
       whenFailed: {
-        ko: `짐작을 저장하고 채팅에 “${COUNT.ko}”를 보내요. 이미 보냈다면 AI에게 3월 표에서 다시 셈해서 “주말 평균: ○”, “평일 평균: ○” 모양으로 소수 첫째 자리까지 적어 달라고 해요.`,
+        ko: `짐작을 저장하고 채팅에 “${COUNT.ko}”를 보내요. 이미 보냈다면 AI에게 3월 표에서 다시 셈해서 “주말 평균: ○”, “평일 평균: ○”처럼 소수 첫째 자리까지 적어 달라고 해요.`,
         en: `Save your guess and send “${COUNT.en}” in the chat. If you already did, ask the AI to work them out from the March table again and to write “weekend mean: ___” and “weekday mean: ___” to one decimal place.`,
       },
     },
@@ -203,7 +203,7 @@ export const CHANCE: Mission = {
         en: 'The months with higher weekdays are counted on the page',
       },
       whenFailed: {
-        ko: '센 수가 없거나 한 해 표와 맞지 않아요. AI에게 다시 세어서 “평일이 더 높았던 달: 12달 중 ○달” 모양으로 적어 달라고 해요.',
+        ko: '센 수가 없거나 한 해 표와 맞지 않아요. AI에게 다시 세어서 “평일이 더 높았던 달: 12달 중 ○달”처럼 적어 달라고 해요.',
         en: 'The count is missing or doesn’t match the year table. Ask the AI to count again and write it like this: “Months that were higher on weekdays: ___ of 12”.',
       },
     },

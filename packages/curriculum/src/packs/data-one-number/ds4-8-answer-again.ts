@@ -72,7 +72,7 @@ export const ANSWER_AGAIN: Mission = {
     ],
     [
       '2. 이 글 끝의 답 칸에 다섯 줄을 적고 **저장**을 눌러요.',
-      '2. Write five lines in the answer box at the end of this text and press **Save**.',
+      '2. Write five lines in the answer box at the bottom and press **Save**.',
     ],
     [
       '   - **다시 쓴 답**: 3월이 어땠는지. 숫자는 여러 개여도 돼요.',
@@ -89,7 +89,7 @@ export const ANSWER_AGAIN: Mission = {
     ],
     [
       '   - **아직 모르는 것**: 이 데이터로는 알 수 없는 것',
-      '   - **Still open**: what this data can’t tell',
+      '   - **What I still don’t know**: what this data can’t tell you',
     ],
     ['3. 채팅에 이 문장을 보내요.', '3. Send this in the chat.'],
     BLANK,
@@ -122,7 +122,10 @@ export const ANSWER_AGAIN: Mission = {
       '> 다시 쓴 답: 우리 가게 수박은 보통 7kg쯤이고, 4kg짜리부터 11kg짜리까지 있다',
       '> My answer now: our melons usually weigh about 7 kg, the smallest 4 and the biggest 11',
     ],
-    ['> 아직 모르는 것: 옆 가게 수박은 얼마나 무거운지', '> Still open: how heavy the melons next door are'],
+    [
+      '> 아직 모르는 것: 옆 가게 수박은 얼마나 무거운지',
+      '> What I still don’t know: how heavy the melons next door are',
+    ],
     BLANK,
     ['## 링크로 공개하고 싶다면', '## If you want to publish the page'],
     BLANK,
@@ -137,7 +140,7 @@ export const ANSWER_AGAIN: Mission = {
       ['고른 값과 까닭:', 'The value I chose, and why:'],
       ['뺀 날:', 'Left out:'],
       ['범위나 나쁜 날:', 'Range or bad days:'],
-      ['아직 모르는 것:', 'Still open:'],
+      ['아직 모르는 것:', 'What I still don’t know:'],
     ),
   },
   prompt: {
@@ -155,7 +158,7 @@ export const ANSWER_AGAIN: Mission = {
       name: { ko: '다시 쓴 답을 적었나요?', en: 'Your new answer is written down' },
       whatToWrite: {
         ko: '답 칸에 3월이 어땠는지 내 말로 적고 저장을 눌러요.',
-        en: 'Write in the answer box what March was like, in your own words, and press Save.',
+        en: 'In the answer box, write what March was like, in your own words. Then press Save.',
       },
     }),
     {
@@ -165,7 +168,7 @@ export const ANSWER_AGAIN: Mission = {
       pattern: CARD_COMES_FIRST,
       name: {
         ko: '결론 카드가 처음 답보다 위에 있나요?',
-        en: 'The conclusion card stands above the first answer',
+        en: 'The conclusion card is above the first answer',
       },
       whenFailed: {
         ko: `답 칸을 저장했으면 채팅에 “${CONCLUDE.ko}”를 보내요. 카드가 이미 있으면 AI에게 처음 답 위로 옮겨 달라고 해요.`,

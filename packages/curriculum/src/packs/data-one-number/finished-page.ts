@@ -173,21 +173,21 @@ const ANSWERS: [file: string, text: LocalizedLabel][] = [
   [
     'typical.md',
     {
-      ko: '짐작: 한가운데 값이 더 작다\n직접 센 가운데 값: 44\n3월을 말할 값: 중앙값\n까닭: 보통날에 더 가까워서',
-      en: 'Guess: the middle value is smaller\nThe middle I counted: 44\nMy value for March: the median\nWhy: it is closer to a usual day',
+      ko: '짐작: 한가운데 값이 더 작다\n직접 센 가운데 값: 44\n3월을 대표할 값: 중앙값\n까닭: 보통날에 더 가까워서',
+      en: 'Guess: the middle value is smaller\nThe middle value I found: 44\nMy value for March: the median\nWhy: it is closer to a usual day',
     },
   ],
   [
     'set-aside.md',
     {
       ko: '짐작: 평균\n뺄 날과 까닭: 3월 29일, 혼자 떨어져 있어서\n내 셈: 평균 43.4, 중앙값 43.5\nAI의 셈과 비교하면: 같다\n결정: 안 뺀다',
-      en: 'Guess: the mean\nDays to leave out, and why: 29 March, it is on its own\nMy sums: mean 43.4, median 43.5\nAgainst the AI’s sums: the same\nDecision: it stays',
+      en: 'Guess: the mean\nDays to leave out, and why: 29 March, it is on its own\nMy sums: mean 43.4, median 43.5\nCompared with the AI’s sums: the same\nDecision: it stays',
     },
   ],
   [
     'shape.md',
     {
-      ko: '짐작: 8월이 더 작고 모여 있다\n가운데: 27쯤\n퍼진 정도: 32\n모양: 언덕 하나\n8월을 말할 값: 평균',
+      ko: '짐작: 8월이 더 작고 모여 있다\n가운데: 27쯤\n퍼진 정도: 32\n모양: 언덕 하나\n8월을 대표할 값: 평균',
       en: 'Guess: August is smaller and closer together\nMiddle: about 27\nSpread: 32\nShape: one hill\nMy value for August: the mean',
     },
   ],
@@ -209,7 +209,7 @@ const ANSWERS: [file: string, text: LocalizedLabel][] = [
     'answer.md',
     {
       ko: '다시 쓴 답: 보통 44쯤, 하루만 168\n고른 값과 까닭: 중앙값\n뺀 날: 없음\n범위나 나쁜 날: 이틀\n아직 모르는 것: 다른 측정소',
-      en: 'My answer now: usually about 44, one day 168\nThe value I chose, and why: the median\nLeft out: none\nRange or bad days: two days\nStill open: other stations',
+      en: 'My answer now: usually about 44, one day 168\nThe value I chose, and why: the median\nLeft out: none\nRange or bad days: two days\nWhat I still don’t know: other stations',
     },
   ],
 ];

@@ -12,8 +12,8 @@ export const DATA_ONE_NUMBER: Pack = {
   id: 'data-one-number',
   title: { ko: '숫자 하나로 말해도 될까', en: 'Can One Number Say It?' },
   tagline: {
-    ko: '측정소 한 곳의 한 달 공기 기록을 먼저 숫자 하나로 받아요. 그다음부터는 확인하기 전에 짐작을 걸고, 그 숫자가 무엇을 말하고 무엇을 못 말하는지 따져 봐요.',
-    en: 'Get a month of air records from one measuring station as a single number. From then on, place a guess before every check and find out what that number says and what it doesn’t.',
+    ko: '측정소 한 곳의 한 달 공기 기록을 먼저 숫자 하나로 받아요. 그다음부터는 확인하기 전에 짐작부터 하고, 그 숫자로 무엇을 알 수 있고 무엇을 알 수 없는지 따져 봐요.',
+    en: 'Get a month of air records from one measuring station as a single number. From then on, make a guess before every check and find out what that number tells you and what it doesn’t.',
   },
   learns: {
     ko: '평균·중앙값·최빈값(대푯값) · 눈에 걸리는 값과 범위 · 히스토그램으로 모양 보기 · 산점도로 두 칸의 관계 보기 · 함께 움직여도 까닭은 아님 · 가능성과 우연한 흔들림',

@@ -14,7 +14,7 @@ const INVENTORY: OwnText = {
   name: { ko: '인벤토리 설명서', en: 'inventory spec' },
   whatToWrite: {
     ko: '답 칸에 블록을 얻고 쓰는 규칙을 적고 저장을 눌러요.',
-    en: 'Write the rules for getting and using blocks in the answer box and press Save.',
+    en: 'In the answer box, write the rules for getting and using blocks. Then press Save.',
   },
 };
 
@@ -33,19 +33,19 @@ export const CORE_LOOP: Mission = {
     BLANK,
     [
       '**부순다 → 얻는다 → 모은다 → 쓴다 → 더 얻는다.** 이렇게 도는 고리를 **Core Loop**라고 해요. 먼저 모을 곳, 인벤토리를 만들어요.',
-      '**Break → get → collect → use → get more.** A circle like this is called a **Core Loop**. It begins with a place to collect things: the inventory.',
+      '**Break → get → collect → use → get more.** A cycle like this is called a **Core Loop**. It begins with a place to collect things: the inventory.',
     ],
     BLANK,
     [
       '1. 인벤토리의 규칙을 이 글 끝의 답 칸에 적고 **저장**을 눌러요. 이 아홉 줄에서 시작해 내 게임에 맞게 바꿔도 돼요.',
-      '1. Write your inventory’s rules in the answer box at the end of this text and press **Save**. You can start from these nine and change them to suit your game.',
+      '1. In the answer box at the bottom, write the rules of your inventory, then press **Save**. You can start from these nine and change them to suit your game.',
     ],
     BLANK,
     ['- 블록을 부수면 그 블록을 1개 얻는다.', '- Breaking a block gives me one of that block.'],
     ['- 핫바의 칸마다 가진 개수가 보인다.', '- Each hotbar slot shows how many I have.'],
     ['- 블록을 놓으면 1개 줄어든다.', '- Placing a block takes one away.'],
     ['- 0개인 블록은 놓을 수 없다.', '- With 0 of a block, I can’t place it.'],
-    ['- 놓을 수 없을 때는 왜인지 알려 준다.', '- When I can’t place one, the game tells me why.'],
+    ['- 놓을 수 없을 때는 이유를 알려 준다.', '- When I can’t place one, the game tells me why.'],
     ['- E를 누르면 인벤토리가 열린다.', '- E opens the inventory.'],
     ['- 인벤토리에 블록의 종류와 개수가 보인다.', '- The inventory shows each kind and how many I have.'],
     ['- E를 다시 누르면 닫힌다.', '- E closes it again.'],
@@ -61,8 +61,8 @@ export const CORE_LOOP: Mission = {
     ['☐ 돌을 부수면 돌만 1개 늘어요.', '☐ Breaking stone adds 1 stone and nothing else.'],
     ['☐ 핫바의 숫자가 바로 바뀌어요.', '☐ The number on the hotbar changes at once.'],
     ['☐ 흙을 놓으면 흙이 1개 줄어요.', '☐ Placing dirt takes 1 dirt away.'],
-    ['☐ 0개인 블록은 놓이지 않아요.', '☐ A block you have 0 of can’t be placed.'],
-    ['☐ 왜 안 놓이는지 알 수 있어요.', '☐ You can tell why it can’t.'],
+    ['☐ 0개인 블록은 놓이지 않아요.', '☐ You can’t place a block you have 0 of.'],
+    ['☐ 왜 안 놓이는지 알 수 있어요.', '☐ You can tell why not.'],
     ['☐ E를 누르면 인벤토리가 열려요.', '☐ E opens the inventory.'],
     ['☐ 인벤토리와 핫바의 개수가 같아요.', '☐ The inventory and the hotbar show the same numbers.'],
     ['☐ E를 다시 누르면 닫혀요.', '☐ E closes it again.'],
@@ -108,7 +108,7 @@ export const CORE_LOOP: Mission = {
     placeholder: text(
       [
         '블록을 얻고 쓰는 규칙을 한 줄에 하나씩 적어요.',
-        'Write one rule a line for getting and using blocks.',
+        'Write your rules for getting and using blocks, one per line.',
       ],
       ['예: 물고기를 잡으면 가방에 1마리 늘어난다.', 'Example: Catching a fish adds 1 fish to the bag.'],
     ),

@@ -14,7 +14,7 @@ const CRAFTING_RULES: OwnText = {
   name: { ko: '크래프팅 설명서', en: 'crafting spec' },
   whatToWrite: {
     ko: '답 칸에 무엇으로 무엇을 만드는지 적고 저장을 눌러요.',
-    en: 'Write in the answer box what is made from what, then press Save.',
+    en: 'In the answer box, write what is made from what. Then press Save.',
   },
 };
 
@@ -40,13 +40,13 @@ export const CRAFTING: Mission = {
     BLANK,
     [
       '1. 크래프팅의 규칙을 이 글 끝의 답 칸에 적고 **저장**을 눌러요. 이 열한 줄에서 시작해도 돼요.',
-      '1. Write your crafting rules in the answer box at the end of this text and press **Save**. You can start from these eleven.',
+      '1. In the answer box at the bottom, write your crafting rules, then press **Save**. You can start from these eleven.',
     ],
     BLANK,
     ['- E로 여는 인벤토리 안에 만드는 곳이 있다.', '- The inventory that E opens has a place for crafting.'],
     ['- 레시피마다 버튼이 하나씩 있다.', '- Each recipe has a button of its own.'],
     [
-      '- 버튼에 재료와 결과, 저마다의 개수가 보인다.',
+      '- 버튼에 재료와 결과가 각각 몇 개인지 보인다.',
       '- The button shows the materials, the result and how many of each.',
     ],
     ['- 나무 1개로 판자 4개를 만든다.', '- 1 wood makes 4 planks.'],
@@ -54,7 +54,7 @@ export const CRAFTING: Mission = {
     ['- 판자 3개와 막대기 2개로 나무 곡괭이 1개를 만든다.', '- 3 planks and 2 sticks make 1 wooden pickaxe.'],
     ['- 만들면 쓴 재료가 줄어든다.', '- Crafting takes away the materials it uses.'],
     ['- 만든 물건과 개수가 인벤토리에 보인다.', '- The inventory shows what I’ve made and how many.'],
-    ['- 재료가 모자라면 버튼이 눌리지 않는다.', '- When materials are short, the button can’t be pressed.'],
+    ['- 재료가 모자라면 버튼이 눌리지 않는다.', '- Without enough materials, I can’t press the button.'],
     ['- 무엇이 모자란지 알려 준다.', '- The game tells me what’s missing.'],
     ['- 모으기, 놓기, 움직이기는 전과 같다.', '- Collecting, placing and moving stay as they were.'],
     BLANK,

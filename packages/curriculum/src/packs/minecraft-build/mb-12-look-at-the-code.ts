@@ -18,7 +18,7 @@ const CODE_MAP: OwnText = {
   name: { ko: '코드 지도', en: 'code map' },
   whatToWrite: {
     ko: 'AI의 설명을 읽고, 알게 된 것을 답 칸에 내 말로 적은 다음 저장을 눌러요.',
-    en: 'Read what the AI explained, write what you found out in your own words in the answer box and press Save.',
+    en: 'Read what the AI explained. In the answer box, write in your own words what you found out, then press Save.',
   },
 };
 
@@ -56,11 +56,11 @@ export const LOOK_AT_THE_CODE: Mission = {
     BLANK,
     [
       '3. 이 글 끝의 답 칸에 네 가지를 적고 **저장**을 눌러요. 붙여 넣지 말고 내 말로 써요.',
-      '3. Write four things in the answer box at the end of this text and press **Save**. Use your own words, no pasting.',
+      '3. Write four things in the answer box at the bottom and press **Save**. Use your own words, no pasting.',
     ],
     ['   - HTML이 만든 것 하나', '   - one thing that HTML makes'],
     ['   - CSS가 꾸민 것 하나', '   - one thing that CSS styles'],
-    ['   - JavaScript가 움직이는 것 하나', '   - one thing that JavaScript moves'],
+    ['   - JavaScript가 움직이는 것 하나', '   - one thing that JavaScript makes happen'],
     [
       '   - 따라가 본 기능: 누른 순간부터 결과까지 두세 줄로',
       '   - the feature you followed, from the click to the result, in two or three lines',
@@ -84,8 +84,8 @@ export const LOOK_AT_THE_CODE: Mission = {
     '```',
     BLANK,
     [
-      '색, 크기, 자리를 정해요. 고른 칸의 밝은 테두리도 CSS예요.',
-      'It sets colours, sizes and places. The bright border of the selected slot is CSS too.',
+      '색, 크기, 위치를 정해요. 고른 칸의 밝은 테두리도 CSS예요.',
+      'It sets colours, sizes and positions. The bright border of the selected slot is CSS too.',
     ],
     BLANK,
     ['### JavaScript: 어떻게 움직이는지', '### JavaScript: how it behaves'],

@@ -4,7 +4,7 @@ import { sandbox } from './context';
 import { ASKING, isNotEmpty, isSaved, KEEP_THE_GAME, type OwnText, SHARED, stillRuns } from './shared';
 
 const NEXT_STEP = {
-  ko: 'goal.md를 읽고 첫 번째 것부터 만들어 줘. 하나가 되면 내가 해 볼 수 있게 멈춰 줘',
+  ko: 'goal.md를 읽고 첫 번째 것부터 만들어 줘. 하나를 다 만들면 내가 해 볼 수 있게 멈춰 줘',
   en: 'Read goal.md and start with the first thing. Stop when it works so I can try it',
 };
 
@@ -14,7 +14,7 @@ const GOAL: OwnText = {
   name: { ko: '마지막 목표', en: 'final goal' },
   whatToWrite: {
     ko: '답 칸에 더할 것, 바꿀 것, 완성 조건을 적고 저장을 눌러요.',
-    en: 'Write in the answer box what you’ll add, what you’ll change and when it’s done, then press Save.',
+    en: 'In the answer box, write what you’ll add, what you’ll change and when it’s done. Then press Save.',
   },
 };
 
@@ -36,13 +36,13 @@ export const FINISH_YOUR_GAME: Mission = {
     BLANK,
     [
       '1. 이 글 끝의 답 칸에 세 가지를 적고 **저장**을 눌러요. 바꿀 것은 한 개에서 세 개면 돼요. 많이 시작하는 것보다 정한 것을 끝내는 게 나아요.',
-      '1. Write three things in the answer box at the end of this text and press **Save**. One to three changes are enough: better to finish what you’ve decided than to start a lot.',
+      '1. Write three things in the answer box at the bottom and press **Save**. One to three changes are enough: it’s better to finish a few than to start a lot.',
     ],
     ['   - **더할 것**', '   - **What I’ll add**'],
     ['   - **바꿀 것**', '   - **What I’ll change**'],
     [
       '   - **완성 조건**: 가장 중요해요. 해 보면 됐는지 알 수 있게 써요.',
-      '   - **Done when**: the most important one. Write it so that playing tells you whether it’s true.',
+      '   - **Done when**: the most important one. Write it so that you can check it by playing.',
     ],
     ['2. 채팅에 이 문장을 보내요.', '2. Send this in the chat.'],
     BLANK,
@@ -56,7 +56,10 @@ export const FINISH_YOUR_GAME: Mission = {
       '4. 아래 ‘링크로 공개하기’를 읽고, 게임을 공개해요.',
       '4. Read “Publishing as a link” below and publish your game.',
     ],
-    ['5. 친구에게 맡겨 보고 마지막으로 다듬어요.', '5. Let a friend play it, then make your last fixes.'],
+    [
+      '5. 친구에게 해 보라고 하고 마지막으로 다듬어요.',
+      '5. Let a friend play it, then make your last fixes.',
+    ],
     BLANK,
     '---',
     BLANK,
@@ -72,11 +75,11 @@ export const FINISH_YOUR_GAME: Mission = {
     ],
     BLANK,
     [
-      '**큰 것은 나눠요.** TNT 놓기, 3초 뒤에 터지기, 주변의 블록 없애기. 하나가 되면 다음으로 가요.',
+      '**큰 것은 나눠요.** TNT 놓기, 3초 뒤에 터지기, 주변의 블록 없애기. 하나를 다 만들면 다음으로 가요.',
       '**Split what’s big.** Place TNT, have it go off after 3 seconds, clear the blocks around it. One at a time.',
     ],
     BLANK,
-    ['**안 되면 어디까지 됐는지 말해요.**', '**When something fails, say how far it got.**'],
+    ['**안 되면 어디까지 됐는지 말해요.**', '**When something doesn’t work, say how far it gets.**'],
     ['❌ TNT가 안 돼.', '❌ TNT is broken.'],
     ['⭕ TNT는 놓이는데 3초가 지나도 안 터져.', '⭕ I can place TNT, but after 3 seconds nothing happens.'],
     BLANK,
@@ -110,15 +113,15 @@ export const FINISH_YOUR_GAME: Mission = {
       '- Publish again after a fix, and a new version (r2, r3 and so on) goes to the same address.',
     ],
     [
-      '- 5MB가 넘는 파일이 하나라도 있으면 공개가 멈춰요. `.history` 폴더는 올라가지 않아요.',
-      '- A single file over 5MB stops it. The `.history` folder isn’t uploaded.',
+      '- 5MB가 넘는 파일이 하나라도 있으면 공개할 수 없어요. `.history` 폴더는 올라가지 않아요.',
+      '- You can’t publish while any file is over 5MB. The `.history` folder isn’t uploaded.',
     ],
     [
       '- 공개한 주소에서만 안 되면 대개 외부 라이브러리의 주소나 파일 이름 때문이에요. AI에게 그 둘을 봐 달라고 해요.',
       '- Works here but not at the address? It’s usually the address of an outside library, or a file name. Ask the AI to check those two.',
     ],
     BLANK,
-    ['### 친구에게 맡겨 보기', '### Let a friend play'],
+    ['### 친구에게 해 보라고 하기', '### Let a friend play'],
     BLANK,
     [
       '설명하지 말고 건네줘요. 어디서 멈추는지, 무엇을 먼저 누르는지 지켜봐요. 그걸 보고 마지막으로 고쳐요.',
@@ -132,8 +135,8 @@ export const FINISH_YOUR_GAME: Mission = {
     ['☐ 완성 조건이 모두 맞아요.', '☐ Every “done when” is true.'],
     ['☐ 블록을 부수고 놓을 수 있어요.', '☐ You can break and place blocks.'],
     ['☐ 인벤토리와 크래프팅이 그대로 돼요.', '☐ The inventory and crafting still work.'],
-    ['☐ 처음 하는 사람도 조작법을 알 수 있어요.', '☐ A new player can find out the controls.'],
-    ['☐ 5분을 해도 멈추지 않아요.', '☐ You can play for 5 minutes without it getting stuck.'],
+    ['☐ 처음 하는 사람도 조작법을 알 수 있어요.', '☐ A new player can figure out the controls.'],
+    ['☐ 5분 동안 해도 멈추지 않아요.', '☐ You can play for 5 minutes without it getting stuck.'],
     ['☐ 게임에 개인 정보가 없어요.', '☐ There are no personal details in the game.'],
     ['☐ 공개한 주소를 직접 열어 봤어요.', '☐ You’ve opened the published address yourself.'],
     ['☐ 친구가 해 봤어요.', '☐ A friend has played it.'],

@@ -9,7 +9,7 @@ const GAP: OwnText = {
   name: { ko: '빠진 것 메모', en: 'note on what’s missing' },
   whatToWrite: {
     ko: '게임을 해 보고, 빠진 것을 답 칸에 적은 다음 저장을 눌러요. 한 단어도 괜찮아요.',
-    en: 'Play the game, write what’s missing in the answer box and press Save. One word will do.',
+    en: 'Play the game. In the answer box, write what’s missing, then press Save. One word will do.',
   },
 };
 

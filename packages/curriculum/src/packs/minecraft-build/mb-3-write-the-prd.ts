@@ -18,7 +18,7 @@ export const PRD: OwnText = {
   name: { ko: '게임 설명서', en: 'game spec' },
   whatToWrite: {
     ko: '답 칸에 어떤 게임을 만들지 적고 저장을 눌러요.',
-    en: 'Write in the answer box which game to build and press Save.',
+    en: 'In the answer box, write what game to build, then press Save.',
   },
 };
 
@@ -30,22 +30,22 @@ export const WRITE_THE_PRD: Mission = {
   targets: [ASKING],
   summary: {
     ko: '어떤 게임인지 먼저 글로 정하고, 그 글대로 다시 만들어요.',
-    en: 'Decide in writing what the game is, then have it built again from that.',
+    en: 'Write down what the game is, then have it built again from your text.',
   },
   brief: text(
     [
       '이번에는 어떤 게임인지 먼저 글로 정해요.',
-      'This time you decide in writing what the game is, before anything gets built.',
+      'This time you write down what the game is before anything gets built.',
     ],
     BLANK,
     [
       '한 문장만 보냈을 때는 무엇을 넣고 어디서 끝낼지 AI가 정했어요.',
-      'When you sent a single sentence, the AI decided what went in and where to stop.',
+      'When you sent a single sentence, the AI decided what went in and when to stop.',
     ],
     BLANK,
     [
       '1. 지난 메모(**파일** 탭의 `wish.md`)를 보면서 이 글 끝의 답 칸에 네 가지를 적고 **저장**을 눌러요.',
-      '1. With your note in view (`wish.md` in the **Files** tab), write these four things in the answer box at the end of this text, then press **Save**.',
+      '1. Look at your note (`wish.md` in the **Files** tab). In the answer box at the bottom, write these four things, then press **Save**.',
     ],
     ['   - **게임**: 어떤 게임인지 한 문장으로', '   - **Game**: what it is, in one sentence'],
     ['   - **할 수 있는 것**: 플레이어가 하는 행동', '   - **What you can do**: the player’s actions'],
@@ -72,8 +72,8 @@ export const WRITE_THE_PRD: Mission = {
     ['### 이렇게 써요', '### What it can look like'],
     BLANK,
     [
-      '이건 다른 게임의 설명서예요. 모양만 빌려요.',
-      'This spec is for a different game. Borrow only its shape.',
+      '이건 다른 게임의 설명서예요. 형식만 참고해요.',
+      'This spec is for a different game. Copy only the format.',
     ],
     BLANK,
     ['> 게임: 떨어지는 음표를 바구니로 받는 게임', '> Game: Catch falling notes in a basket.'],

@@ -19,7 +19,7 @@ export const CHECK_AND_FIX: Mission = {
   targets: [ASKING, CHECKING],
   summary: {
     ko: '게임을 하나씩 검사하고, 바꾸고 싶은 것을 설명서에 더해요.',
-    en: 'Test the game point by point and add what you want changed to the spec.',
+    en: 'Test the game point by point, then add the changes you want to the spec.',
   },
   brief: text(
     [
@@ -33,7 +33,7 @@ export const CHECK_AND_FIX: Mission = {
     ],
     BLANK,
     ['☐ W, A, S, D로 움직여요.', '☐ W, A, S and D move you.'],
-    ['☐ 마우스로 둘러봐요.', '☐ The mouse looks around.'],
+    ['☐ 마우스로 둘러봐요.', '☐ The mouse turns your view.'],
     ['☐ 스페이스로 점프해요.', '☐ Space makes you jump.'],
     ['☐ 블록을 부숴요.', '☐ You can break a block.'],
     ['☐ 블록을 다시 놓아요.', '☐ You can put one back.'],
@@ -42,7 +42,7 @@ export const CHECK_AND_FIX: Mission = {
     BLANK,
     [
       '2. 안 되는 것, 마음에 안 드는 것을 골라 확인할 수 있는 문장으로 바꿔요.',
-      '2. Pick what fails or bothers you, and turn it into a sentence that can be checked.',
+      '2. Pick what doesn’t work or bothers you, and turn it into a sentence you can check.',
     ],
     BLANK,
     ['❌ 게임을 더 좋게 해 줘.', '❌ Make the game better.'],
@@ -53,7 +53,7 @@ export const CHECK_AND_FIX: Mission = {
     BLANK,
     [
       `3. 아래 답 칸에 지난번 설명서가 들어 있어요. 지우지 말고 맨 끝에 \`${HEADING.ko}\`이라고 쓴 다음, 그 밑에 문장을 적고 **저장**을 눌러요.`,
-      `3. The answer box below holds your spec. Leave it as it is, add the line \`${HEADING.en}\` at the end, write your sentences under it and press **Save**.`,
+      `3. Your spec is in the answer box below. Don’t delete it: add the line \`${HEADING.en}\` at the end, write your sentences under it and press **Save**.`,
     ],
     ['4. 채팅에 이 문장을 보내요.', '4. Send this sentence in the chat.'],
     BLANK,

@@ -14,7 +14,7 @@ export const LOOK: OwnText = {
   name: { ko: '화면 설명서', en: 'look spec' },
   whatToWrite: {
     ko: '답 칸에 화면을 어떻게 바꿀지 적고 저장을 눌러요.',
-    en: 'Write in the answer box how the game should look and press Save.',
+    en: 'In the answer box, write how the game should look. Then press Save.',
   },
 };
 
@@ -48,8 +48,8 @@ export const GRAPHICS: Mission = {
     quoted(RESTYLE),
     BLANK,
     [
-      '5. **결과물 열기**를 눌러요. 수업에서 켠 것이 내 게임에도 켜졌나요?',
-      '5. Press **Open my work**. Is everything you switched on in the lesson now on in your game?',
+      '5. **결과물 열기**를 눌러요. 수업에서 켠 것이 내 게임에도 보이나요?',
+      '5. Press **Open my work**. Does your game now show everything you switched on in the lesson?',
     ],
     BLANK,
     [
@@ -60,13 +60,13 @@ export const GRAPHICS: Mission = {
     ['❌ 그래픽 좋게 해 줘.', '❌ Make the graphics better.'],
     [
       '⭕ 잔디, 흙, 돌에 서로 다른 픽셀 무늬를 넣어 줘.',
-      '⭕ Give grass, dirt and stone a pixel pattern each.',
+      '⭕ Give grass, dirt and stone each their own pixel pattern.',
     ],
     [
       '⭕ 해 질 녘처럼 낮은 데서 주황색 빛이 비치게 해 줘.',
-      '⭕ Make the light low and orange, as in the evening.',
+      '⭕ Make the light low and orange, like in the evening.',
     ],
-    ['⭕ 멀리 있는 블록은 안개에 흐려지게 해 줘.', '⭕ Let faraway blocks fade into fog.'],
+    ['⭕ 멀리 있는 블록은 안개에 흐려지게 해 줘.', '⭕ Make faraway blocks fade into fog.'],
   ),
   guidance: paragraphs(
     text(
@@ -96,7 +96,7 @@ export const GRAPHICS: Mission = {
         '수업에서 복사한 문장을 붙여 넣거나 직접 적어요.',
         'Paste the sentences from the lesson, or write your own.',
       ],
-      ['예: 물에 하늘이 비치게 해 줘.', 'Example: Let the water reflect the sky.'],
+      ['예: 물에 하늘이 비치게 해 줘.', 'Example: Make the water reflect the sky.'],
     ),
   },
   prompt: {

@@ -24,7 +24,7 @@ export const CONTROLS: OwnText = {
   name: { ko: '조작 설명서', en: 'controls spec' },
   whatToWrite: {
     ko: '답 칸에 헷갈린 순간과 바꿀 것을 적고 저장을 눌러요.',
-    en: 'Write in the answer box what confused you and what should change, then press Save.',
+    en: 'In the answer box, write what confused you and what should change. Then press Save.',
   },
 };
 
@@ -45,8 +45,8 @@ export const UI_UX: Mission = {
     ],
     BLANK,
     [
-      '1. **수업 보기**를 눌러요. 블록을 누르고 숫자 키 1~5를 누르면서 스위치를 켜고 꺼 봐요. 고른 블록이 눈에 띄나요? 조작법은 필요할 때만 보이나요? 할 때마다 게임이 답하나요?',
-      '1. Press **Open lesson**. Click blocks and press keys 1 to 5 while you flip the switches. Does the selected block stand out? Do the controls show only when you need them? Does the game answer what you do?',
+      '1. **수업 보기**를 눌러요. 블록을 누르고 숫자 키 1~5를 누르면서 스위치를 켜고 꺼 봐요. 고른 블록이 눈에 띄나요? 조작법은 필요할 때만 보이나요? 할 때마다 게임이 반응하나요?',
+      '1. Press **Open lesson**. Click blocks and press keys 1 to 5 while you flip the switches. Does the selected block stand out? Do the controls show only when you need them? Does the game respond to what you do?',
     ],
     [
       '2. **결과물 열기**를 누르고 내 게임을 해요. ‘어, 뭐지?’ 하고 멈칫한 순간을 하나 찾아요.',
@@ -54,7 +54,7 @@ export const UI_UX: Mission = {
     ],
     [
       '3. 그 순간이 어떻게 바뀌면 좋을지 아래 답 칸에 적고 **저장**을 눌러요. 수업의 문장을 가져와도 돼요.',
-      '3. Write in the answer box below how that moment should change, then press **Save**. Sentences from the lesson are welcome too.',
+      '3. In the answer box below, write how that moment should change, then press **Save**. You can use sentences from the lesson too.',
     ],
     ['4. 채팅에 이 문장을 보내요.', '4. Send this sentence in the chat.'],
     BLANK,

@@ -17,7 +17,7 @@ export const USE_AND_REFINE: Mission = {
   targets: [ASKING, CHECKING],
   summary: {
     ko: '게임을 하며 불편한 순간 세 가지를 찾아 다듬어요.',
-    en: 'Play, note three awkward moments and smooth them out.',
+    en: 'Play, note three annoying moments and smooth them out.',
   },
   brief: text(
     [
@@ -27,7 +27,7 @@ export const USE_AND_REFINE: Mission = {
     BLANK,
     [
       '1. **결과물 열기**를 누르고 5분쯤 해요. 불편한 순간이 오면 적어 둬요. 세 가지면 돼요.',
-      '1. Press **Open my work** and play for about five minutes. Note each awkward moment until you have three.',
+      '1. Press **Open my work** and play for about five minutes. Note each annoying moment until you have three.',
     ],
     [
       '2. 하나씩, 됐는지 안 됐는지 확인할 수 있는 문장으로 바꿔요. 이런 식이에요.',
@@ -41,7 +41,7 @@ export const USE_AND_REFINE: Mission = {
     BLANK,
     ['**조작법**', '**Controls help**'],
     ['- 게임을 처음 시작하면 보인다.', '- It shows when the game first starts.'],
-    ['- 시작하고 5초 뒤에 사라진다.', '- It’s gone 5 seconds after the start.'],
+    ['- 시작하고 5초 뒤에 사라진다.', '- It disappears 5 seconds after the start.'],
     BLANK,
     ['**멈춤**', '**Pause**'],
     [
@@ -53,7 +53,7 @@ export const USE_AND_REFINE: Mission = {
     BLANK,
     [
       '3. 이 글 끝의 답 칸에 지난번 글이 들어 있어요. 그 끝에 더하고 **저장**을 눌러요.',
-      '3. The answer box at the end of this text holds what you wrote last time. Add your sentences at the end and press **Save**.',
+      '3. What you wrote last time is in the answer box at the bottom. Add your sentences at the end and press **Save**.',
     ],
     ['4. 채팅에 이 문장을 보내요.', '4. Send this sentence in the chat.'],
     BLANK,
@@ -62,7 +62,7 @@ export const USE_AND_REFINE: Mission = {
     ['5. 다시 해 보고 하나씩 확인해요.', '5. Play again and check:'],
     BLANK,
     ['☐ 적은 문장이 모두 그대로 됐나요?', '☐ Is every sentence you wrote true now?'],
-    ['☐ 불편했던 세 순간이 편해졌나요?', '☐ Are your three moments less awkward?'],
+    ['☐ 불편했던 세 순간이 편해졌나요?', '☐ Are your three moments less annoying?'],
     ['☐ 전에 되던 것이 그대로 되나요?', '☐ Does everything from before still work?'],
     ['☐ 같은 기능인데 쓰기가 더 쉬워졌나요?', '☐ Are the same features easier to use?'],
   ),
@@ -92,7 +92,7 @@ export const USE_AND_REFINE: Mission = {
     label: { ko: '조작 설명서 다듬기 (ui.md)', en: 'Refine your controls spec (ui.md)' },
     placeholder: {
       ko: '불편한 순간을 확인할 수 있는 문장으로 바꿔 적어요.',
-      en: 'Turn each awkward moment into a sentence that can be checked.',
+      en: 'Turn each annoying moment into a sentence you can check.',
     },
   },
   prompt: {

@@ -13,8 +13,8 @@ const FEEL: OwnText = {
   file: 'feel.md',
   name: { ko: '느낌 설명서', en: 'feel spec' },
   whatToWrite: {
-    ko: '답 칸에 동작 하나를 골라 게임이 어떻게 답할지 적고 저장을 눌러요.',
-    en: 'Write in the answer box how the game should respond to one action, then press Save.',
+    ko: '동작 하나를 골라, 게임이 어떻게 반응할지 답 칸에 적고 저장을 눌러요.',
+    en: 'In the answer box, write how the game should respond to one action. Then press Save.',
   },
 };
 
@@ -25,7 +25,7 @@ export const GAME_FEEL: Mission = {
   context: sandbox('game-feel'),
   targets: [ASKING],
   summary: {
-    ko: '밋밋한 동작 하나를 골라 게임이 기분 좋게 답하게 해요.',
+    ko: '밋밋한 동작 하나를 골라 게임이 기분 좋게 반응하게 해요.',
     en: 'Pick an action that feels flat and have the game respond to it.',
   },
   brief: text(
@@ -43,8 +43,8 @@ export const GAME_FEEL: Mission = {
       '2. Press **Open my work** and play your own game. Pick one action that feels flat.',
     ],
     [
-      '3. 게임이 그 동작에 어떻게 답하면 좋을지 아래 답 칸에 적고 **저장**을 눌러요. 수업의 문장을 가져와도 돼요. 이런 식이에요.',
-      '3. Write in the answer box below how the game should respond to it, then press **Save**. Sentences from the lesson are welcome too. Something like this:',
+      '3. 게임이 그 동작에 어떻게 반응하면 좋을지 아래 답 칸에 적고 **저장**을 눌러요. 수업의 문장을 가져와도 돼요. 이런 식이에요.',
+      '3. In the answer box below, write how the game should respond to it, then press **Save**. You can use sentences from the lesson too. Something like this:',
     ],
     BLANK,
     [
@@ -62,7 +62,7 @@ export const GAME_FEEL: Mission = {
     ],
     BLANK,
     [
-      '내가 한 일에 게임이 답할 때의 기분을 **Game Feel**이라고 해요.',
+      '내가 한 일에 게임이 반응할 때의 기분을 **Game Feel**이라고 해요.',
       'How good it feels when a game responds to you is called **Game Feel**.',
     ],
   ),
@@ -95,7 +95,7 @@ export const GAME_FEEL: Mission = {
     file: FEEL.file,
     label: { ko: '느낌 설명서 (feel.md)', en: 'Feel spec (feel.md)' },
     placeholder: text(
-      ['무엇을 하면 게임이 어떻게 답할지 적어요.', 'Write what you do and how the game should respond.'],
+      ['무엇을 하면 게임이 어떻게 반응할지 적어요.', 'Write what you do and how the game should respond.'],
       ['예: 공을 치면 ‘탁’ 소리가 난다.', 'Example: Hitting the ball makes a short “tock”.'],
     ),
   },

@@ -7,7 +7,7 @@ const context = (task: string) => setting('game-dev', task, 'none', 'friends');
 
 const BRIEFS = [
   text(
-    ['벽돌 깨기 게임의 첫 규칙을 정해요.', 'Settle the first rules of your brick-breaking game.'],
+    ['벽돌 깨기 게임의 첫 규칙을 정해요.', 'Set the first rules for your brick-breaking game.'],
     BLANK,
     ['- 조작: `←` `→` 또는 `A` `D`', '- Controls: `←` `→` or `A` `D`'],
     ['- 목숨: 3개', '- Lives: 3'],
@@ -53,7 +53,7 @@ const BRIEFS = [
     ['기능을 하나 골라 게임에 넣어요.', 'Pick one feature and add it to the game.'],
     BLANK,
     [
-      '- **Power-up**: 파워 벽돌을 깨면 받침이 넓어져요',
+      '- **Power-up**: 파워 벽돌을 깨면 패들이 넓어져요',
       '- **Power-up**: breaking a power brick widens the paddle',
     ],
     ['- **Speed Ramp**: 50점부터 공이 빨라져요', '- **Speed Ramp**: from 50 points on, the ball is faster'],
@@ -74,8 +74,8 @@ const BRIEFS = [
     ],
     BLANK,
     [
-      '> 무엇을 확인할지는 알려 주지 않아요. 그걸 아는 게 이번 미션이에요.',
-      '> You won’t be told what to check. Knowing that is the mission.',
+      '> 무엇을 확인할지는 알려 주지 않아요. 그걸 알아내는 게 이번 미션이에요.',
+      '> You won’t be told what to check. Figuring that out is the mission.',
     ],
   ),
   text(

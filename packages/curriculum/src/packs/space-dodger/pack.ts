@@ -22,7 +22,7 @@ const SPACE_DODGER_UNLOCK: UnlockRule = {
 
 const BRIEFS = [
   text(
-    ['운석을 피하는 게임의 첫 규칙을 정해요.', 'Settle the first rules of your meteor-dodging game.'],
+    ['운석을 피하는 게임의 첫 규칙을 정해요.', 'Set the first rules for your meteor-dodging game.'],
     BLANK,
     ['- 조작: `←` `→` 또는 `A` `D`', '- Controls: `←` `→` or `A` `D`'],
     ['- 목숨: 3개', '- Lives: 3'],
@@ -55,7 +55,7 @@ const BRIEFS = [
     BLANK,
     [
       '게임을 해 보고, 고칠 곳을 적어도 하나 스스로 정해요. 무엇을 어떻게 바꿀지 AI에게 말하고, 통과하던 검사는 계속 통과하게 해요.',
-      'Play, and decide for yourself on at least one thing to change. Tell the AI what to change and how, and keep the checks passing that passed before.',
+      'Play, and decide for yourself on at least one thing to change. Tell the AI what to change and how, and make sure that the checks still pass.',
     ],
   ),
   text(
@@ -83,7 +83,7 @@ const BRIEFS = [
   ),
   text(['이 게임이 정말 제대로 되는지 증명해요.', 'Prove that this game really works.'], BLANK, [
     '> 무엇을 확인할지는 이번에도 알려 주지 않아요. 지난 게임에서 해 본 것을 여기서 써 봐요.',
-    '> Again, you won’t be told what to check. Put to use what you did in your last game.',
+    '> Again, you won’t be told what to check. Use what you did in your last game.',
   ]),
   text(
     [
@@ -101,8 +101,8 @@ export const SPACE_DODGER: Pack = {
   id: 'space-dodger',
   title: { ko: 'Space Dodger', en: 'Space Dodger' },
   tagline: {
-    ko: '떨어지는 운석을 45초 동안 피하는 게임을 만들어요. 운석이 매번 다르게 떨어져도, 확인은 언제나 똑같이 되어야 해요.',
-    en: 'Build a game of dodging meteors for 45 seconds. They fall differently every time, and still your checks must come out the same.',
+    ko: '떨어지는 운석을 45초 동안 피하는 게임을 만들어요. 운석이 매번 다르게 떨어져도, 검사 결과는 언제나 같아야 해요.',
+    en: 'Build a game of dodging meteors for 45 seconds. They fall differently every time, but your checks still have to come out the same.',
   },
   learns: {
     ko: '무작위 다루기 · 난이도 설계 · 같은 스킬, 새로운 세계',

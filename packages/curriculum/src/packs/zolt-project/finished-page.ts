@@ -69,7 +69,7 @@ ${missions >= 9 ? `<p>${say('확인하기 전에 AI가 만든 첫 화면', 'the 
       () => `<section id="ai-card"><h2>${say('AI 카드', 'AI card')}</h2><dl>
 <dt>${say('역할', 'Role')}</dt><dd>${line('solution.md', 2)}</dd>
 <dt>${say('규칙', 'Rule')}</dt><dd>${line('solution.md', 3)}</dd>
-<dt>${say('돌려주는 것', 'Output')}</dt><dd>${line('solution.md', 4)}</dd></dl>
+<dt>${say('알려 주는 결과', 'Output')}</dt><dd>${line('solution.md', 4)}</dd></dl>
 ${missions >= 7 ? `<div id="revised"><h3>${say('데이터를 보고 바뀐 것', 'Changed by the data')}</h3>${line('solution.md', 12)}</div>` : ''}</section>`,
     ],
     [
@@ -133,11 +133,11 @@ const ANSWERS: [mission: number, file: string, ko: string, en: string][] = [
     `분야: 스포츠와 운동
 문제 한 문장: 비가 오면 동네에서 농구할 곳이 없다.
 겪는 사람: 방과 후에 농구하는 중학생
-내 생활이나 진로와 닿는 곳: 나도 비 오는 날마다 쉰다.`,
+내 생활이나 진로와 관련된 점: 나도 비 오는 날마다 쉰다.`,
     `Field: sport and fitness
 The problem in one sentence: When it rains there's nowhere to play basketball.
 Who has it: kids who play after school
-Where it touches my life or my plans: I have to stop each time it rains.`,
+What it has to do with my life or plans: I have to stop each time it rains.`,
   ],
   [
     2,
@@ -156,7 +156,7 @@ The data I need to check it: sports facilities by district`,
 ② 그중 사람이 혼자 하기 어려운 것: 여러 곳을 한꺼번에 비교하기
 ③ AI의 역할과 받는 것: 추천하기. 내가 있는 곳을 받는다.
 ④ 규칙: 가까운 곳부터
-⑤ 돌려주는 것: 갈 수 있는 곳 세 군데`,
+⑤ 알려 주는 결과: 갈 수 있는 곳 세 군데`,
     `① What a person needs to judge better: where to go when it rains
 ② The part of it that's hard to do alone: comparing many places at once
 ③ The AI's role and what it takes in: Recommend. It takes in where I am.
@@ -178,14 +178,14 @@ The data I need to check it: sports facilities by district`,
     'data-notes.md',
     `이름, 낸 곳, 링크, 시기: 공공체육시설, 연습용으로 지어낸 데이터, 2024년 말
 한 줄이 뜻하는 것: 시설 한 곳
-쓸 칸 두세 개와 이유: 구와 종목. 어디에 무엇이 있는지 세려고
+사용할 칸 두세 개와 이유: 구와 종목. 어디에 무엇이 있는지 세려고
 조심할 것: 면적에 빈칸이 있다.
 이 데이터로는 알 수 없는 것: 누구나 들어갈 수 있는지`,
     `Name, publisher, link, date: public sports facilities, made up for practice, end of 2024
 One row is: one place
 Two or three columns I'll use, and why: district and sport, to count what is where
 What to watch out for: some floor areas are blank
-What this data can't tell: whether anyone may go in`,
+What this data can't tell you: whether anyone may go in`,
   ],
   [
     6,
@@ -203,7 +203,7 @@ A picture for each: bars`,
     `## 데이터를 보고 바꾼 것
 사실: ${GYMS[0]?.[0]}에 ${GYMS[0]?.[1]}곳으로 제일 많다.
 해석: 옆 구까지 가면 갈 곳이 더 있다.
-쓰는 사람이 판단할 수 있어야 하는 것: 옆 구까지 갈지
+도구를 사용하는 사람이 판단할 수 있어야 하는 것: 옆 구까지 갈지
 설계에서 바뀐 것: 규칙에 옆 구도 넣었다.`,
     `## What the data changed
 Fact: ${GYMS[0]?.[0]} has most, ${GYMS[0]?.[1]} gyms.
@@ -215,12 +215,12 @@ What changed in the design: The rule now looks at the next district too.`,
     8,
     'product.md',
     `누가 언제 여는 도구인가: 비 오는 날 방과 후에 여는 체육관 찾기
-모양: 찾는 것을 돕는 화면
+형태: 찾는 것을 돕는 화면
 화면 두세 개: 구 고르기, 체육관 수
 핵심 기능: 구 고르기 (갈 만한지 정한다)
 완성 조건: 구를 고르면 수가 바뀐다.`,
     `Who opens it, when, and what it is: kids after school on a rainy day, a gym finder
-Form: a search aid
+Kind of tool: a search aid
 Two or three screens: choosing a district, the number of gyms
 Key features: choosing a district (is it worth going?)
 Done when: I choose a district and the number changes.`,
@@ -247,7 +247,7 @@ What a person must check: Whoever goes there calls first and asks whether it's o
 첫 사용자와 보여 줄 방법: 같이 농구하는 친구, 링크로`,
     `What gets better: With this, you can decide faster where to play when it rains.
 How people do it now: They ask in the group chat.
-What's awkward about that: Often nobody knows.
+What's annoying about that: Often nobody knows.
 Why they'd pick this: It compares districts at once.
 My first user, and how I'll show it: a friend I play with, by link`,
   ],
@@ -259,24 +259,24 @@ My first user, and how I'll show it: a friend I play with, by link`,
 들은 말 그대로: “이 7이 뭐야?”
 다음 달에도 쓰려면 필요한 것 하나: 새 데이터
 고친 것 하나: 숫자 앞에 ‘체육관’을 썼다.`,
-    `Where the ten-second test got stuck: They didn't know what the number was.
+    `Where they got stuck in the ten-second test: They didn't know what the number was.
 Who saw it, and when: a friend I play with, on Wednesday
 What they said, word for word: "What's this 7?"
-One thing it needs to be used next month: newer data
+One thing it needs so people still use it next month: newer data
 The one thing I fixed: The number now says "gyms".`,
   ],
   [
     12,
     'summary.md',
     `문제와 만든 것: 비 오는 날 농구할 곳이 없어서, 체육관을 찾는 도구를 만들었어요.
-데이터가 말한 것과 바뀐 것: 옆 구에 더 많았어요. 그래서 규칙에 옆 구도 넣었어요.
+데이터로 알게 된 것과 바뀐 것: 옆 구에 더 많았어요. 그래서 규칙에 옆 구도 넣었어요.
 제일 어려웠던 것과 그때 한 일: 질문이 너무 커서 나눴어요.
-내 진로나 관심과 닿는 곳: 동네를 설계하는 일이 궁금해졌어요.
+내 진로나 관심과 관련된 점: 동네를 설계하는 일이 궁금해졌어요.
 다음에 확인할 질문: 체육관이 많은 구는 사람도 많을까?`,
     `The problem and what I made: There was nowhere to play when it rains, so I made a gym finder.
-What the data said, and what changed: The next district has more, so I put it into the rule.
+What the data showed, and what changed: The next district has more, so I put it into the rule.
 The hardest part, and what I did: My question was too big, so I cut it up.
-Where it meets my plans or interests: Doing this got me interested in planning neighbourhoods.
+What it has to do with my plans or interests: Doing this got me interested in planning neighbourhoods.
 What I'll check next: Do districts with many gyms have more people too?`,
   ],
 ];

@@ -62,7 +62,7 @@ export const ZOLT_PROJECT: Pack = {
       missions: [WHY_MINE, SHOW_AND_FIX],
     },
     {
-      title: { ko: '6단계 · 한 장으로 남기기', en: 'Step 6 · Leave it as one page' },
+      title: { ko: '6단계 · 한 장으로 남기기', en: 'Step 6 · Sum it up on one page' },
       missions: [ONE_PAGE],
     },
   ],

@@ -93,19 +93,19 @@ const PUBLIC: Line[] = [
 
 /** How the briefs introduce an example answer. */
 export const ONLY_THE_SHAPE: Line = [
-  '통학로를 고른 학생이 쓴 거예요. 모양만 빌려요.',
-  'This is by a student who chose the way to school. Borrow only its shape.',
+  '통학로를 고른 학생이 쓴 예시예요. 형식만 참고해요.',
+  'This is by a student who chose the way to school. Copy only the format.',
 ];
 
 /** How to put the page online, and what that makes public. */
 export const PUBLISH_AGAIN = text(
   [
     '링크에는 마지막으로 공개했을 때의 페이지가 보여요. 바뀐 페이지를 올리려면 프로젝트 이름을 누르고 **링크로 공개**를 다시 눌러요. 주소는 그대로예요.',
-    'The link shows the page as it was when you last published. To send the new one, press your project’s name and then **Publish as a link** again. The address stays the same.',
+    'The link shows the page as it was when you last published. To put the new one online, press your project’s name and then **Publish as a link** again. The address stays the same.',
   ],
   BLANK,
   [
     '페이지에 보이는 것은 누구나 볼 수 있어요. 답 칸의 파일과 데이터 파일은 올라가지 않고 내 컴퓨터와 계정에 남아요.',
-    'Whatever shows on the page can be seen by anyone. The files of your answers and your data aren’t uploaded: they stay on your computer and in your account.',
+    'Anyone can see what’s on the page. The files of your answers and your data aren’t uploaded: they stay on your computer and in your account.',
   ],
 );

@@ -32,8 +32,8 @@ export const MY_PROBLEM: Mission = {
     ],
     BLANK,
     [
-      '1. 요즘 나를 불편하게 한 일을 떠올리고, 이 글 끝의 답 칸에 네 줄로 적은 다음 **저장**을 눌러요. AI에게는 이 네 줄만 가요.',
-      '1. Think of something that has bothered you lately. Write it in four lines in the answer box at the end of this text and press **Save**. These four lines are all the AI gets.',
+      '1. 요즘 나를 불편하게 한 일을 떠올리고, 이 글 끝의 답 칸에 네 줄로 적은 다음 **저장**을 눌러요. AI는 이 네 줄만 읽어요.',
+      '1. Think of something that has bothered you lately. In the answer box at the bottom, write it in four lines, then press **Save**. These four lines are all the AI gets.',
     ],
     ['   - **분야**', '   - **Field**'],
     [
@@ -45,8 +45,8 @@ export const MY_PROBLEM: Mission = {
       '   - **Who has it**: not “students” but “the seniors who eat lunch last”',
     ],
     [
-      '   - **내 생활이나 진로와 닿는 곳**: 아직 모르면 모른다고 써도 돼요.',
-      '   - **Where it touches my life or my plans**: if you don’t know yet, say so.',
+      '   - **내 생활이나 진로와 관련된 점**: 아직 모르면 모른다고 써도 돼요.',
+      '   - **What it has to do with my life or plans**: if you don’t know yet, say so.',
     ],
     ['2. 채팅에 이 문장을 보내요.', '2. Send this in the chat.'],
     BLANK,
@@ -76,8 +76,8 @@ export const MY_PROBLEM: Mission = {
       '> Who has it: the first-years who walk in through the back gate',
     ],
     [
-      '> 내 생활이나 진로와 닿는 곳: 나도 매일 그 길로 간다. 진로는 아직 모른다.',
-      '> Where it touches my life or my plans: I walk there every day. No plans yet.',
+      '> 내 생활이나 진로와 관련된 점: 나도 매일 그 길로 간다. 진로는 아직 모른다.',
+      '> What it has to do with my life or plans: I walk there every day. No plans yet.',
     ],
     BLANK,
     ['### 분야가 안 떠오르면', '### No field in mind?'],
@@ -122,8 +122,8 @@ export const MY_PROBLEM: Mission = {
       ],
       BLANK,
       [
-        '만들어 달라고 하면 `problem.md`를 읽고, 무엇을 만들지 되묻지 않고 바로 만듭니다. 그 네 줄(분야, 문제, 겪는 사람, 내 생활이나 진로와 닿는 곳)만으로, 줄이 모자라면 있는 줄만으로 문제를 돕는 화면 하나를 만들어 시작 파일의 빈 `index.html`을 덮어씁니다. 화면 전체를 `id="first-draft"`인 구역 하나에 넣습니다.',
-        'Asked to build, read `problem.md` and build at once without asking what to make: one screen that helps with the problem, from those four lines (field, problem, who has it, where it touches the student’s life or plans) and nothing else, or from those that are there. It replaces the placeholder `index.html`, and all of it stands in one section with `id="first-draft"`.',
+        '만들어 달라고 하면 `problem.md`를 읽고, 무엇을 만들지 되묻지 않고 바로 만듭니다. 그 네 줄(분야, 문제, 겪는 사람, 내 생활이나 진로와 관련된 점)만으로, 줄이 모자라면 있는 줄만으로 문제를 돕는 화면 하나를 만들어 시작 파일의 빈 `index.html`을 덮어씁니다. 화면 전체를 `id="first-draft"`인 구역 하나에 넣습니다.',
+        'Asked to build, read `problem.md` and build at once without asking what to make: one screen that helps with the problem, from those four lines (field, problem, who has it, what it has to do with the student’s life or plans) and nothing else, or from those that are there. It replaces the placeholder `index.html`, and all of it stands in one section with `id="first-draft"`.',
       ],
       BLANK,
       [
@@ -139,7 +139,7 @@ export const MY_PROBLEM: Mission = {
       ['분야:', 'Field:'],
       ['문제 한 문장:', 'The problem in one sentence:'],
       ['겪는 사람:', 'Who has it:'],
-      ['내 생활이나 진로와 닿는 곳:', 'Where it touches my life or my plans:'],
+      ['내 생활이나 진로와 관련된 점:', 'What it has to do with my life or plans:'],
     ),
   },
   prompt: {
@@ -150,7 +150,7 @@ export const MY_PROBLEM: Mission = {
     chips: [
       BUILD,
       {
-        ko: 'problem.md의 문제를 네가 알아들은 대로 말해 줘',
+        ko: 'problem.md의 문제를 네가 이해한 대로 말해 줘',
         en: 'Tell me how you understand the problem in problem.md',
       },
     ],
@@ -160,7 +160,7 @@ export const MY_PROBLEM: Mission = {
       id: 'zp-1-problem-not-empty',
       capabilityId: 'evidence.decision',
       file: FILE,
-      name: { ko: '내 문제를 적었나요?', en: 'Your problem is written' },
+      name: { ko: '내 문제를 적었나요?', en: 'Your problem is written down' },
       whatToWrite: {
         ko: '답 칸에 네 줄을 적고 저장을 눌러요.',
         en: 'Write your four lines in the answer box and press Save.',

@@ -38,20 +38,20 @@ export const WHY_MINE: Mission = {
     BLANK,
     [
       '1. 이 글 끝의 답 칸에 다섯 줄을 적고 **저장**을 눌러요.',
-      '1. Write five lines in the answer box at the end of this text and press **Save**.',
+      '1. Write five lines in the answer box at the bottom and press **Save**.',
     ],
     [
       '   - **무엇이 나아지나**: ‘이걸 쓰면 ___가 ___를 더 잘할 수 있어요.’ 첫 줄이 페이지에 올라가요.',
       '   - **What gets better**: “With this, ___ can ___ better.” This first line goes on the page.',
     ],
     [
-      '   - **지금은 어떻게 하나**: 찾아보기, 물어보기, 느낌대로 하기…',
+      '   - **지금은 어떻게 하나**: 찾아보기, 물어보기, 감으로 정하기…',
       '   - **How people do it now**: search, ask someone, go by feel…',
     ],
-    ['   - **그게 불편한 이유**', '   - **What’s awkward about that**'],
+    ['   - **그게 불편한 이유**', '   - **What’s annoying about that**'],
     [
       '   - **이걸 고를 이유**: ‘AI를 써서’는 이유가 못 돼요. 지금 방법으로는 안 되는 것을 써요.',
-      '   - **Why they’d pick this**: “it uses AI” is no reason. Write what their way can’t do.',
+      '   - **Why they’d pick this**: “it uses AI” isn’t a reason. Write what their way can’t do.',
     ],
     [
       '   - **첫 사용자와 보여 줄 방법**: 이번 주에 진짜로 보여 줄 수 있는 한 사람. 이름 대신 ‘같은 반 친구’처럼 써요.',
@@ -114,7 +114,7 @@ export const WHY_MINE: Mission = {
     ['> 지금은 어떻게 하나: 앞사람을 따라간다.', '> How people do it now: They follow whoever walks ahead.'],
     [
       '> 그게 불편한 이유: 앞사람도 어디가 위험한지 모른다.',
-      '> What’s awkward about that: Nobody ahead knows where it’s dangerous either.',
+      '> What’s annoying about that: The person ahead doesn’t know where it’s dangerous either.',
     ],
     [
       '> 이걸 고를 이유: 지금 시간에 사고가 많던 길을 바로 알 수 있다.',
@@ -122,7 +122,7 @@ export const WHY_MINE: Mission = {
     ],
     [
       '> 첫 사용자와 보여 줄 방법: 동아리 후배, 쉬는 시간에 옆에서 링크를 연다.',
-      '> My first user, and how I’ll show it: a younger club member; I’ll open the link beside them at break.',
+      '> My first user, and how I’ll show it: a younger club member; I’ll sit with them at break and open the link.',
     ],
   ),
   guidance: studioGuidance(
@@ -155,7 +155,7 @@ export const WHY_MINE: Mission = {
     placeholder: text(
       ['무엇이 나아지나:', 'What gets better:'],
       ['지금은 어떻게 하나:', 'How people do it now:'],
-      ['그게 불편한 이유:', 'What’s awkward about that:'],
+      ['그게 불편한 이유:', 'What’s annoying about that:'],
       ['이걸 고를 이유:', 'Why they’d pick this:'],
       ['첫 사용자와 보여 줄 방법:', 'My first user, and how I’ll show it:'],
     ),
@@ -163,13 +163,13 @@ export const WHY_MINE: Mission = {
   prompt: {
     placeholder: {
       ko: '다섯 줄을 저장한 다음, 여기서 올려 달라고 해요',
-      en: 'Save your five lines first, then ask for the top one',
+      en: 'Save your lines first, then ask to add the first one',
     },
     chips: [
       PUT_ON_TOP,
       {
         ko: '공개하기 전에, 페이지에 이름이나 연락처 같은 개인 정보가 있는지 봐 줘',
-        en: 'Before I publish: does the page hold names, contact details or the like?',
+        en: 'Before I publish: does the page have any names, contact details or the like?',
       },
     ],
   },
@@ -178,7 +178,7 @@ export const WHY_MINE: Mission = {
       id: 'zp-10-launch-not-empty',
       capabilityId: 'evidence.decision',
       file: FILE,
-      name: { ko: '왜 쓰는지 적었나요?', en: 'Why people would use it is written' },
+      name: { ko: '왜 쓰는지 적었나요?', en: 'Why people would use it is written down' },
       whatToWrite: {
         ko: '답 칸에 다섯 줄을 적고 저장을 눌러요.',
         en: 'Write your five lines in the answer box and press Save.',

@@ -8,7 +8,7 @@ import { ONLY_THE_SHAPE, PUBLISH_AGAIN, studioGuidance } from './shared';
 const FILE = 'feedback.md';
 const FIX_ONE = {
   ko: 'feedback.md에 적은 말 때문에 한 곳만 고치려고 해. 다른 곳은 그대로 두고 이것만 해 줘:',
-  en: 'I’m fixing one thing because of what I heard, see feedback.md. Leave everything else as it is and do only this:',
+  en: 'I want to fix one thing because of what I heard (see feedback.md). Leave everything else as it is and do only this:',
 };
 
 export const SHOW_AND_FIX: Mission = {
@@ -25,15 +25,15 @@ export const SHOW_AND_FIX: Mission = {
     { capabilityId: 'workflow.prompt', targetLevel: 4, weight: 'secondary' },
   ],
   summary: {
-    ko: '내 페이지를 누군가에게 보여 주고, 들은 말 하나로 고쳐요.',
+    ko: '내 페이지를 누군가에게 보여 주고, 들은 말을 바탕으로 한 곳을 고쳐요.',
     en: 'Show your page to someone and change one thing because of what they said.',
   },
   brief: paragraphs(
     text(
-      ['# 만든 사람에게는 다 당연해 보여요', '# To its maker, everything looks obvious'],
+      ['# 만든 사람에게는 다 당연해 보여요', '# It all looks obvious when you made it'],
       BLANK,
       [
-        '지금까지 이 페이지는 나만 봤어요. 이번에는 다른 사람이 보고, 나는 그 사람이 한 말 하나를 고쳐요.',
+        '지금까지 이 페이지는 나만 봤어요. 이번에는 다른 사람이 보고, 나는 그 사람의 말을 듣고 한 곳을 고쳐요.',
         'So far only you have looked at this page. Now somebody else does, and you fix one thing they say.',
       ],
       BLANK,
@@ -47,12 +47,12 @@ export const SHOW_AND_FIX: Mission = {
       ],
       [
         '3. 들은 말 중 **하나만** 골라요. 제일 많이 들은 말이나, 제일 뜨끔했던 말이요. 이 글 끝의 답 칸에 네 줄까지 적고 **저장**을 눌러요.',
-        '3. Pick **just one** of the things you heard: the one that came up most, or the one that hit hardest. Fill in the first four lines in the answer box at the end of this text and press **Save**.',
+        '3. Pick **just one** of the things you heard: the one that came up most, or the one that hit hardest. Fill in the first four lines in the answer box at the bottom and press **Save**.',
       ],
-      ['   - **10초 시험에서 막힌 곳**', '   - **Where the ten-second test got stuck**'],
+      ['   - **10초 시험에서 막힌 곳**', '   - **Where they got stuck in the ten-second test**'],
       [
         '   - **누구에게 언제 보여 줬나**: 아직 못 만났으면 언제 누구에게 보여 줄지 쓰고, 10초 시험에서 막힌 곳을 고쳐요. 지어낸 말보다 솔직한 계획이 나아요.',
-        '   - **Who saw it, and when**: not met them yet? Write who will see it and when, and fix what the ten-second test showed. An honest plan beats an invented reaction.',
+        '   - **Who saw it, and when**: haven’t met them yet? Write who will see it and when, and fix what the ten-second test showed. An honest plan beats an invented reaction.',
       ],
       [
         '   - **들은 말 그대로**: 내 말로 바꾸면 그 사람이 왜 그랬는지가 사라져요.',
@@ -60,7 +60,7 @@ export const SHOW_AND_FIX: Mission = {
       ],
       [
         '   - **다음 달에도 쓰려면 필요한 것 하나**: 새 데이터, 더 쉬운 말, 옆 학교 이야기…',
-        '   - **One thing it needs to be used next month**: newer data, simpler words, the school next door…',
+        '   - **One thing it needs so people still use it next month**: newer data, simpler words, the school next door…',
       ],
       [
         '4. 채팅에 이 문장을 쓰고, 뒤에 무엇을 고칠지 한 가지만 적어서 보내요.',
@@ -76,7 +76,7 @@ export const SHOW_AND_FIX: Mission = {
       BLANK,
       [
         '5. **결과물 열기**를 눌러 확인하고, 답 칸의 마지막 줄에 무엇을 고쳤는지 적은 다음 다시 **저장**을 눌러요.',
-        '5. Press **Open my work** and look. Then write in the last line of the answer box what you fixed, and press **Save** again.',
+        '5. Press **Open my work** and look. Then, in the last line of the answer box, write what you fixed and press **Save** again.',
       ],
       ['   - **고친 것 하나**', '   - **The one thing I fixed**'],
       [
@@ -95,7 +95,7 @@ export const SHOW_AND_FIX: Mission = {
       BLANK,
       [
         '> 10초 시험에서 막힌 곳: ‘32’가 무엇인지 몰랐다.',
-        '> Where the ten-second test got stuck: They didn’t know what the 32 was.',
+        '> Where they got stuck in the ten-second test: They didn’t know what the 32 was.',
       ],
       [
         '> 누구에게 언제 보여 줬나: 동아리 후배, 화요일 쉬는 시간',
@@ -104,14 +104,14 @@ export const SHOW_AND_FIX: Mission = {
       ['> 들은 말 그대로: “32면 많은 거예요?”', '> What they said, word for word: “Is 32 a lot?”'],
       [
         '> 다음 달에도 쓰려면 필요한 것 하나: 새 사고 기록',
-        '> One thing it needs to be used next month: new accident records',
+        '> One thing it needs so people still use it next month: new accident records',
       ],
       [
         '> 고친 것 하나: 그래프 바로 위에 ‘다른 시간의 두 배예요’라는 한 줄을 넣었다.',
         '> The one thing I fixed: Right above the chart it now says “twice as many as at other hours”.',
       ],
       BLANK,
-      ['### 링크를 새로 바꾸기', '### Updating the link'],
+      ['### 바뀐 페이지 다시 올리기', '### Publishing the new page'],
     ),
     PUBLISH_AGAIN,
   ),
@@ -138,10 +138,10 @@ export const SHOW_AND_FIX: Mission = {
     file: FILE,
     label: { ko: '보여 주고 들은 것 (feedback.md)', en: 'What I heard (feedback.md)' },
     placeholder: text(
-      ['10초 시험에서 막힌 곳:', 'Where the ten-second test got stuck:'],
+      ['10초 시험에서 막힌 곳:', 'Where they got stuck in the ten-second test:'],
       ['누구에게 언제 보여 줬나:', 'Who saw it, and when:'],
       ['들은 말 그대로:', 'What they said, word for word:'],
-      ['다음 달에도 쓰려면 필요한 것 하나:', 'One thing it needs to be used next month:'],
+      ['다음 달에도 쓰려면 필요한 것 하나:', 'One thing it needs so people still use it next month:'],
       ['고친 것 하나:', 'The one thing I fixed:'],
     ),
   },
@@ -163,7 +163,7 @@ export const SHOW_AND_FIX: Mission = {
       id: 'zp-11-feedback-not-empty',
       capabilityId: 'evaluation',
       file: FILE,
-      name: { ko: '들은 것을 적었나요?', en: 'What you heard is written' },
+      name: { ko: '들은 것을 적었나요?', en: 'What you heard is written down' },
       whatToWrite: {
         ko: '페이지를 보여 주고, 들은 것을 답 칸에 적은 다음 저장을 눌러요.',
         en: 'Show your page to someone, write what you heard in the answer box and press Save.',
@@ -175,7 +175,7 @@ export const SHOW_AND_FIX: Mission = {
       type: 'file_state',
       target: FILE,
       pattern: '고친|고쳤|고치|바꾼|바꿨|바꾸|수정|추가|넣었|지웠|fix|Fix|chang|Chang|add|Add|updat|Updat',
-      name: { ko: '무엇을 고쳤는지 적었나요?', en: 'What you fixed is written' },
+      name: { ko: '무엇을 고쳤는지 적었나요?', en: 'What you fixed is written down' },
       whenFailed: {
         ko: `${FILE}에 무엇을 고쳤는지가 없어요. 답 칸의 마지막 줄에 “고친 것 하나:”라고 쓰고, 무엇을 고쳤는지 적은 다음 저장을 눌러요.`,
         en: `${FILE} doesn’t say what you fixed. Write “The one thing I fixed:” in the last line of the answer box, say what it was and press Save.`,

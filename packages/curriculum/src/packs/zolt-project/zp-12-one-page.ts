@@ -30,32 +30,32 @@ export const ONE_PAGE: Mission = {
   },
   brief: paragraphs(
     text(
-      ['# 링크 하나가 남아요', '# One link is what stays'],
+      ['# 링크 하나가 남아요', '# It all comes down to one link'],
       BLANK,
       [
-        '선생님께 보내거나 발표할 때, 내가 옆에 없어도 이 링크가 프로젝트를 말해 줘야 해요.',
-        'When you send it to a teacher or show it in a talk, this link has to say by itself what your project was.',
+        '선생님께 보내거나 발표할 때, 내가 옆에 없어도 이 링크만 보면 어떤 프로젝트인지 알 수 있어야 해요.',
+        'When you send it to a teacher or show it in a talk, the link has to explain your project without you.',
       ],
       BLANK,
       [
         '1. 이 글 끝의 답 칸에 다섯 줄을 적고 **저장**을 눌러요.',
-        '1. Write five lines in the answer box at the end of this text and press **Save**.',
+        '1. Write five lines in the answer box at the bottom and press **Save**.',
       ],
       [
         '   - **문제와 만든 것**: ‘___가 ___해서, ___를 만들었어요.’',
         '   - **The problem and what I made**: “___ had trouble with ___, so I made ___.”',
       ],
       [
-        '   - **데이터가 말한 것과 바뀐 것**: ‘___였어요. 그래서 ___를 바꿨어요.’ 그래프와 `solution.md`의 끝을 다시 봐요.',
-        '   - **What the data said, and what changed**: “It showed ___, so I changed ___.” Look at your chart and the end of `solution.md` again.',
+        '   - **데이터로 알게 된 것과 바뀐 것**: ‘___였어요. 그래서 ___를 바꿨어요.’ 그래프와 `solution.md`의 끝을 다시 봐요.',
+        '   - **What the data showed, and what changed**: “It showed ___, so I changed ___.” Look at your chart and the end of `solution.md` again.',
       ],
       [
-        '   - **제일 어려웠던 것과 그때 한 일**: ‘___가 막혀서, ___를 해 봤어요.’ 잘 안된 일도 좋아요.',
+        '   - **제일 어려웠던 것과 그때 한 일**: ‘___에서 막혀서, ___를 해 봤어요.’ 잘 안된 일도 좋아요.',
         '   - **The hardest part, and what I did**: “I got stuck on ___, so I tried ___.” It may be something that didn’t work out.',
       ],
       [
-        '   - **내 진로나 관심과 닿는 곳**: ‘이걸 하면서 ___에 관심이 생겼어요.’ 사람들이 제일 많이 읽는 줄이에요.',
-        '   - **Where it meets my plans or interests**: “Doing this got me interested in ___.” It’s the line people read most.',
+        '   - **내 진로나 관심과 관련된 점**: ‘이걸 하면서 ___에 관심이 생겼어요.’ 사람들이 제일 많이 읽는 줄이에요.',
+        '   - **What it has to do with my plans or interests**: “Doing this got me interested in ___.” It’s the line people read most.',
       ],
       [
         '   - **다음에 확인할 질문**: 다짐 말고 질문을 써요. 물음표로 끝내요.',
@@ -83,16 +83,16 @@ export const ONE_PAGE: Mission = {
         '> The problem and what I made: First-years had to jump aside for cars in narrow streets, so I made a tool for choosing a safer way.',
       ],
       [
-        '> 데이터가 말한 것과 바뀐 것: 사고는 집에 갈 때 더 많았어요. 그래서 규칙에 시간을 넣었어요.',
-        '> What the data said, and what changed: There were more accidents on the way home, so I put the time into the rule.',
+        '> 데이터로 알게 된 것과 바뀐 것: 사고는 집에 갈 때 더 많았어요. 그래서 규칙에 시간을 넣었어요.',
+        '> What the data showed, and what changed: There were more accidents on the way home, so I put the time into the rule.',
       ],
       [
         '> 제일 어려웠던 것과 그때 한 일: 데이터의 글자가 다 깨져서, 파일이 어떻게 저장되는지 알아봤어요.',
-        '> The hardest part, and what I did: All letters in my data were garbled, so I found out how files are saved.',
+        '> The hardest part, and what I did: All the text in my data was garbled, so I found out how files are saved.',
       ],
       [
-        '> 내 진로나 관심과 닿는 곳: 길을 설계하는 일에 관심이 생겼어요.',
-        '> Where it meets my plans or interests: Doing this got me interested in how streets are designed.',
+        '> 내 진로나 관심과 관련된 점: 길을 설계하는 일에 관심이 생겼어요.',
+        '> What it has to do with my plans or interests: Doing this got me interested in how streets are designed.',
       ],
       [
         '> 다음에 확인할 질문: 비 오는 날에는 위험한 길이 달라질까?',
@@ -117,8 +117,8 @@ export const ONE_PAGE: Mission = {
       ],
       BLANK,
       [
-        '부탁하면 페이지 맨 아래에 `id="summary"`인 구역 하나를 더합니다. `portfolio.html` 같은 새 페이지는 만들지 않습니다. 데이터가 말한 것을 보여 줄 그래프는 "chart" 구역을 가리키거나 같은 SVG를 다시 씁니다. 새 데이터를 만들지 않습니다. 학생이 페이지에서 빼 달라고 한 줄은 뺍니다.',
-        'On the request add one section with `id="summary"` at the very bottom of the page. Make no new page such as `portfolio.html`. For the chart behind what the data said, point to the section "chart" or reuse the same SVG; make no new data. Leave out a line that the student wants off the page.',
+        '부탁하면 페이지 맨 아래에 `id="summary"`인 구역 하나를 더합니다. `portfolio.html` 같은 새 페이지는 만들지 않습니다. 데이터로 알게 된 것을 보여 줄 그래프는 "chart" 구역을 가리키거나 같은 SVG를 다시 씁니다. 새 데이터를 만들지 않습니다. 학생이 페이지에서 빼 달라고 한 줄은 뺍니다.',
+        'On the request add one section with `id="summary"` at the very bottom of the page. Make no new page such as `portfolio.html`. For the chart behind what the data showed, point to the section "chart" or reuse the same SVG; make no new data. Leave out a line that the student wants off the page.',
       ],
     ),
   ),
@@ -127,9 +127,9 @@ export const ONE_PAGE: Mission = {
     label: { ko: '프로젝트 한 장 (summary.md)', en: 'My project on one page (summary.md)' },
     placeholder: text(
       ['문제와 만든 것:', 'The problem and what I made:'],
-      ['데이터가 말한 것과 바뀐 것:', 'What the data said, and what changed:'],
+      ['데이터로 알게 된 것과 바뀐 것:', 'What the data showed, and what changed:'],
       ['제일 어려웠던 것과 그때 한 일:', 'The hardest part, and what I did:'],
-      ['내 진로나 관심과 닿는 곳:', 'Where it meets my plans or interests:'],
+      ['내 진로나 관심과 관련된 점:', 'What it has to do with my plans or interests:'],
       ['다음에 확인할 질문: …?', 'What I’ll check next: …?'],
     ),
   },
@@ -151,7 +151,7 @@ export const ONE_PAGE: Mission = {
       id: 'zp-12-summary-not-empty',
       capabilityId: 'evidence.decision',
       file: FILE,
-      name: { ko: '프로젝트를 돌아보는 글을 적었나요?', en: 'Your look back is written' },
+      name: { ko: '프로젝트를 돌아보는 글을 적었나요?', en: 'Your summary is written' },
       whatToWrite: {
         ko: '답 칸에 다섯 줄을 적고 저장을 눌러요.',
         en: 'Write your five lines in the answer box and press Save.',
@@ -172,10 +172,10 @@ export const ONE_PAGE: Mission = {
     hasSection('summary', {
       id: 'zp-12-summary-on-page',
       capabilityId: 'workflow.context',
-      name: { ko: '페이지에 돌아보는 글이 있나요?', en: 'Your look back is on the page' },
+      name: { ko: '페이지에 돌아보는 글이 있나요?', en: 'Your summary is on the page' },
       whenFailed: {
         ko: `돌아보는 글이 아직 페이지에 없어요. 답 칸을 저장했으면 채팅에 “${SUM_UP.ko}”를 보내요.`,
-        en: `Your look back isn’t on the page yet. Once your lines are saved, send “${SUM_UP.en}” in the chat.`,
+        en: `Your summary isn’t on the page yet. Once your lines are saved, send “${SUM_UP.en}” in the chat.`,
       },
     }),
   ],

@@ -38,14 +38,14 @@ export const WHAT_CAN_I_TRUST: Mission = {
     ['   - 몇 퍼센트, 몇 건 같은 숫자', '   - percentages and counts'],
     ['   - ‘여기가 제일 심해요’처럼 딱 잘라 말한 문장', '   - flat claims, such as “this spot is the worst”'],
     ['   - 순위나 등급', '   - rankings and grades'],
-    ['   - 지도 위의 점, 시간마다 그린 그래프', '   - dots on a map, charts by the hour'],
+    ['   - 지도 위의 점, 시간별 그래프', '   - dots on a map, charts by the hour'],
     [
       '2. 하나를 골라 **파일** 탭의 `problem.md`에서 찾아봐요. 내가 쓴 네 줄 중 어디서 나온 말인가요? 이렇게 두세 개를 따져 봐요. 지우지는 않아요.',
-      '2. Pick one and look for it in `problem.md`, in the **Files** tab. Which of your four lines does it come from? Do this with two or three. Delete nothing.',
+      '2. Pick one and look for it in `problem.md`, in the **Files** tab. Which of your four lines does it come from? Do this with two or three. Don’t delete anything.',
     ],
     [
       '3. 그중 하나를 데이터로 답할 수 있는 질문으로 바꿔요. 이 글 끝의 답 칸에 세 줄을 적고 **저장**을 눌러요.',
-      '3. Turn one of them into a question that data can answer. Write three lines in the answer box at the end of this text and press **Save**.',
+      '3. Turn one of them into a question that data can answer. Write three lines in the answer box at the bottom and press **Save**.',
     ],
     ['   - **화면이 사실처럼 말하는 것**', '   - **What the screen states as a fact**'],
     [
@@ -74,7 +74,7 @@ export const WHAT_CAN_I_TRUST: Mission = {
     ['❌ 학교 가는 길은 얼마나 위험해?', '❌ How dangerous is the way to school?'],
     [
       '⭕ 우리 구에서 걷다가 난 사고는 아침과 오후 중 언제 더 많을까?',
-      '⭕ In my district, do more accidents with people on foot happen in the morning or in the afternoon?',
+      '⭕ In my district, are there more pedestrian accidents in the morning or in the afternoon?',
     ],
     BLANK,
     ONLY_THE_SHAPE,
@@ -130,7 +130,7 @@ export const WHAT_CAN_I_TRUST: Mission = {
       id: 'zp-2-question-not-empty',
       capabilityId: 'evidence.literacy',
       file: FILE,
-      name: { ko: '확인할 것을 적었나요?', en: 'What to check is written' },
+      name: { ko: '확인할 것을 적었나요?', en: 'What to check is written down' },
       whatToWrite: {
         ko: '답 칸에 세 줄을 적고 저장을 눌러요.',
         en: 'Write your three lines in the answer box and press Save.',

@@ -31,8 +31,8 @@ export const DESIGN_ONE_AI: Mission = {
   },
   brief: text(
     [
-      '확인할 질문이 생겼어요. 그 답으로 누가 무엇을 더 잘 판단하게 될까요?',
-      'You have a question to check. Who could judge something better with its answer?',
+      '확인할 질문이 생겼어요. 그 답을 알면 누가 무엇을 더 잘 판단할 수 있을까요?',
+      'You have a question to check. Who could make a better decision if they knew the answer?',
     ],
     BLANK,
     [
@@ -41,12 +41,12 @@ export const DESIGN_ONE_AI: Mission = {
     ],
     [
       '2. 이 글 끝의 답 칸에 다섯 줄을 ①부터 차례로 적고 **저장**을 눌러요. AI보다 사람이 먼저예요.',
-      '2. Write five lines in the answer box at the end of this text, in order from ①, and press **Save**. The person comes before the AI.',
+      '2. Write five lines in the answer box at the bottom, in order from ①, and press **Save**. The person comes before the AI.',
     ],
     ['   - **① 사람이 더 잘 판단해야 하는 것**', '   - **① What a person needs to judge better**'],
     [
-      '   - **② 그중 사람이 혼자 하기 어려운 것**: 여기에 AI를 둬요.',
-      '   - **② The part of it that’s hard to do alone**: this is where the AI goes',
+      '   - **② 그중 사람이 혼자 하기 어려운 것**: 여기를 AI가 도와요.',
+      '   - **② The part of it that’s hard to do alone**: this is where the AI comes in',
     ],
     [
       '   - **③ AI의 역할과 받는 것**: 역할은 하나, 꼭 필요하면 돕는 역할 하나 더',
@@ -56,7 +56,7 @@ export const DESIGN_ONE_AI: Mission = {
       '   - **④ 규칙**: 무엇을 먼저 보여 줄지, 무엇을 위험하다고 볼지 내가 정해요.',
       '   - **④ The rule**: what it shows first, what counts as dangerous. You decide.',
     ],
-    ['   - **⑤ 돌려주는 것**', '   - **⑤ What it gives back**'],
+    ['   - **⑤ 알려 주는 결과**', '   - **⑤ What it gives back**'],
     ['3. 채팅에 이 문장을 보내요.', '3. Send this in the chat.'],
     BLANK,
     quoted(SHOW_CARD),
@@ -108,16 +108,16 @@ export const DESIGN_ONE_AI: Mission = {
       ],
       BLANK,
       [
-        '`solution.md`의 다섯 줄: ① 사람이 더 잘 판단해야 하는 것, ② 그중 혼자 하기 어려운 것, ③ AI의 역할과 받는 것, ④ 규칙, ⑤ 돌려주는 것.',
+        '`solution.md`의 다섯 줄: ① 사람이 더 잘 판단해야 하는 것, ② 그중 혼자 하기 어려운 것, ③ AI의 역할과 받는 것, ④ 규칙, ⑤ 알려 주는 결과.',
         'The five lines of `solution.md`: ① what a person needs to judge better, ② the part of it that is hard to do alone, ③ the AI’s role and what it takes in, ④ the rule, ⑤ what it gives back.',
       ],
       [
-        '①을 저장하기 전에는 역할, 받는 것, 돌려주는 것을 권하지 않습니다. 부탁하면 사람이 무엇을 더 잘 판단해야 하는지 되묻습니다. ①과 ②가 있으면 그 두 줄을 다듬는 일은 도울 수 있습니다. ③, ④, ⑤는 쓰지 않습니다. 규칙을 물으면 보기를 늘어놓지 않고, 무엇이 먼저 보이면 좋겠는지 묻습니다.',
+        '①을 저장하기 전에는 역할, 받는 것, 알려 주는 결과를 권하지 않습니다. 부탁하면 사람이 무엇을 더 잘 판단해야 하는지 되묻습니다. ①과 ②가 있으면 그 두 줄을 다듬는 일은 도울 수 있습니다. ③, ④, ⑤는 쓰지 않습니다. 규칙을 물으면 보기를 늘어놓지 않고, 무엇이 먼저 보이면 좋겠는지 묻습니다.',
         'Until ① is saved, propose no role, input or output; asked for one, ask back what a person needs to judge better. Once ① and ② are there, you may help to tidy those two lines. Never write ③, ④ or ⑤. Asked about the rule, list no options and ask what the student would want shown first.',
       ],
       BLANK,
       [
-        '카드를 넣어 달라고 하면 `solution.md`를 읽고 `id="ai-card"`인 구역을 "question" 밑에 더합니다. 칸은 네 개입니다: 역할, 받는 것, 규칙, 돌려주는 것. 줄이 없거나 비어 있는 칸은 채우지 않고 빈칸으로 보여 줍니다. 다섯 줄이 안 되는데 번호도 없으면, 어느 줄이 무엇인지 먼저 한 번 묻습니다.',
+        '카드를 넣어 달라고 하면 `solution.md`를 읽고 `id="ai-card"`인 구역을 "question" 밑에 더합니다. 칸은 네 개입니다: 역할, 받는 것, 규칙, 알려 주는 결과. 줄이 없거나 비어 있는 칸은 채우지 않고 빈칸으로 보여 줍니다. 다섯 줄이 안 되는데 번호도 없으면, 어느 줄이 무엇인지 먼저 한 번 묻습니다.',
         'Asked for the card, read `solution.md` and add a section with `id="ai-card"` below "question". It has four fields: role, input, rule, output. A field whose line is missing or blank stays visibly blank. With fewer than five lines and no numbers, first ask once which line is which.',
       ],
     ),
@@ -131,7 +131,7 @@ export const DESIGN_ONE_AI: Mission = {
       ['② 그중 사람이 혼자 하기 어려운 것:', '② The part of it that’s hard to do alone:'],
       ['③ AI의 역할과 받는 것:', '③ The AI’s role and what it takes in:'],
       ['④ 규칙:', '④ The rule:'],
-      ['⑤ 돌려주는 것:', '⑤ What it gives back:'],
+      ['⑤ 알려 주는 결과:', '⑤ What it gives back:'],
     ),
   },
   prompt: {

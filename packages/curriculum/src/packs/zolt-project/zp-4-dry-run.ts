@@ -7,8 +7,8 @@ import { DESIGN_FILE } from './zp-3-design-one-ai';
 
 const HEADING = { ko: '## 못 하는 것', en: "## What it can't do" };
 const DRY_RUN = {
-  ko: 'solution.md의 규칙으로 이 세 상황을 시험 가동하고 페이지에 보여 줘:',
-  en: 'Dry-run these three situations with the rule in solution.md and show them on the page:',
+  ko: 'solution.md의 규칙을 이 세 상황으로 시험 가동하고 결과를 페이지에 보여 줘:',
+  en: 'Dry-run the rule in solution.md on these three situations and show the results on the page:',
 };
 
 export const DRY_RUN_IT: Mission = {
@@ -25,8 +25,8 @@ export const DRY_RUN_IT: Mission = {
     { capabilityId: 'model.foundation', targetLevel: 4, weight: 'secondary' },
   ],
   summary: {
-    ko: '아직 없는 AI를 세 가지 상황에 돌려 보고, 설계에 더해요.',
-    en: 'Run an AI that doesn’t exist yet on three situations, and add to its design.',
+    ko: '아직 없는 AI를 세 가지 상황에 돌려 보고, 알게 된 것을 설계에 더해요.',
+    en: 'Try your AI in three situations before it exists, and add what you find to its design.',
   },
   brief: text(
     [
@@ -37,8 +37,8 @@ export const DRY_RUN_IT: Mission = {
     ['1. 상황 세 가지를 떠올려요.', '1. Think of three situations.'],
     ['   - **평범한 것**: 늘 있는 일', '   - **An ordinary one**: what usually happens'],
     [
-      '   - **아슬아슬한 것**: 규칙을 대 봐도 이쪽인지 저쪽인지 헷갈리는 일',
-      '   - **A borderline one**: you hold the rule against it and still aren’t sure',
+      '   - **아슬아슬한 것**: 규칙을 적용해 봐도 이쪽인지 저쪽인지 헷갈리는 일',
+      '   - **A borderline one**: you apply the rule and still aren’t sure',
     ],
     [
       '   - **이상한 것**: 데이터가 없거나, 값이 말이 안 되는 일',
@@ -52,12 +52,12 @@ export const DRY_RUN_IT: Mission = {
     quoted(DRY_RUN),
     BLANK,
     [
-      '3. **결과물 열기**를 눌러요. 결과마다 어떤 규칙을 썼는지 한 줄이 있나요? 규칙만으로 정할 수 없는 곳은 어디인가요?',
+      '3. **결과물 열기**를 눌러요. 결과마다 어떤 규칙을 따랐는지 한 줄로 나와 있나요? 규칙만으로 정할 수 없는 곳은 어디인가요?',
       '3. Press **Open my work**. Does each result have a line that names the rule it used? Where couldn’t the rule decide?',
     ],
     [
       `4. 이 글 끝의 답 칸에 지난번 설계가 들어 있어요. 지우지 말고 맨 끝에 \`${HEADING.ko}\`이라고 쓴 다음, 그 밑에 두 줄을 채우고 **저장**을 눌러요.`,
-      `4. The answer box at the end of this text holds your design. Leave it as it is, add the line \`${HEADING.en}\` at the end, fill in two lines under it and press **Save**.`,
+      `4. Your design is in the answer box at the bottom. Don’t delete it: add the line \`${HEADING.en}\` at the end, fill in two lines under it and press **Save**.`,
     ],
     BLANK,
     '```',
@@ -126,7 +126,7 @@ export const DRY_RUN_IT: Mission = {
     chips: [
       DRY_RUN,
       {
-        ko: '시험 가동 결과 하나를 골라, 규칙을 어떻게 썼는지 차례로 보여 줘',
+        ko: '시험 가동 결과 하나를 골라, 규칙을 어떻게 적용했는지 차례로 보여 줘',
         en: 'Take one result of the dry run and show me step by step how the rule was used',
       },
     ],
@@ -153,7 +153,7 @@ export const DRY_RUN_IT: Mission = {
       },
       whenFailed: {
         ko: `${DESIGN_FILE}에 “${HEADING.ko}” 줄이 없어요. 답 칸의 맨 끝에 이 줄을 그대로 쓰고, 그 밑에 ⑥과 ⑦을 적은 다음 저장을 눌러요.`,
-        en: `${DESIGN_FILE} lacks the line “${HEADING.en}”. Add it at the end of the answer box, just like that, write ⑥ and ⑦ under it and press Save.`,
+        en: `${DESIGN_FILE} doesn’t have the line “${HEADING.en}”. Add it at the end of the answer box, exactly like that, write ⑥ and ⑦ under it and press Save.`,
       },
     },
   ],

@@ -41,8 +41,8 @@ export const LAND_THE_DATA: Mission = {
     ],
     BLANK,
     [
-      '1. `question.md`에 적은 질문을 보고, 세 가지 길 중 하나로 데이터를 가져와요. 어느 길이든 괜찮아요.',
-      '1. Look at your question in `question.md` and bring in data by one of these three ways. Any of them will do.',
+      '1. `question.md`에 적은 질문을 보고, 세 가지 방법 중 하나로 데이터를 가져와요. 어느 방법이든 괜찮아요.',
+      '1. Look at your question in `question.md` and bring in data in one of these three ways. Any of them will do.',
     ],
     BLANK,
     [
@@ -54,39 +54,39 @@ export const LAND_THE_DATA: Mission = {
     BLANK,
     [
       '**엑셀 파일이거나 글자가 깨져 보여요.** 그래도 `data` 폴더에 넣고 이 문장을 보내요.',
-      '**It’s a spreadsheet, or its letters look garbled.** Put it in the `data` folder all the same and send this.',
+      '**It’s a spreadsheet, or the text looks garbled.** Put it in the `data` folder all the same and send this.',
     ],
     BLANK,
     quoted(CONVERT),
     BLANK,
     [
       '**준비된 데이터를 쓸래요.** 아래 네 개 중 내 질문에 가까운 것을 고르고, 이 문장 뒤에 파일 이름을 적어 보내요.',
-      '**You’d like to use what’s already here.** Choose the one of the four below that’s closest to your question, add its name after this sentence and send it.',
+      '**You’d like to use ready-made data.** Choose the one of the four below that’s closest to your question, add its name after this sentence and send it.',
     ],
     BLANK,
     quoted(TAKE_SAMPLE),
     BLANK,
     [
-      '2. **결과물 열기**를 누르고 표를 읽어요. 한 줄은 무엇 하나를 뜻하나요? 빈칸이나 이상한 값이 있나요? 언제의 데이터인가요?',
-      '2. Press **Open my work** and read the table. What does one row stand for? Is anything blank or odd? How old is it?',
+      '2. **결과물 열기**를 누르고 표를 읽어요. 한 줄은 무엇 하나를 뜻하나요? 빈칸이나 이상한 값이 있나요? 언제 나온 데이터인가요?',
+      '2. Press **Open my work** and read the table. What does one row stand for? Is anything blank or odd? How old is the data?',
     ],
     [
       '3. 이 글 끝의 답 칸에 다섯 줄을 적고 **저장**을 눌러요. 마지막 줄이 제일 중요해요.',
-      '3. Write five lines in the answer box at the end of this text and press **Save**. The last one matters most.',
+      '3. Write five lines in the answer box at the bottom and press **Save**. The last one matters most.',
     ],
     ['   - **이름, 낸 곳, 링크, 시기**', '   - **Name, publisher, link, date**'],
     [
       '   - **한 줄이 뜻하는 것**: 사고 한 건, 시설 한 곳, 하루, 측정소 한 곳…',
       '   - **One row is**: an accident, a place, a day, a station…',
     ],
-    ['   - **쓸 칸 두세 개와 이유**', '   - **Two or three columns I’ll use, and why**'],
+    ['   - **사용할 칸 두세 개와 이유**', '   - **Two or three columns I’ll use, and why**'],
     [
       '   - **조심할 것**: 빈칸, 이상한 값, 오래된 것',
       '   - **What to watch out for**: what’s blank, odd or out of date',
     ],
-    ['   - **이 데이터로는 알 수 없는 것**', '   - **What this data can’t tell**'],
+    ['   - **이 데이터로는 알 수 없는 것**', '   - **What this data can’t tell you**'],
     BLANK,
-    ['### 준비된 데이터', '### The data that’s here'],
+    ['### 준비된 데이터', '### Ready-made data'],
     BLANK,
     [
       '- `seoul-air-quality-hourly-2025-03.csv`: 측정소 25곳의 시간별 미세먼지, 2025년 3월',
@@ -106,7 +106,7 @@ export const LAND_THE_DATA: Mission = {
     ],
     BLANK,
     [
-      '**이 네 개는 연습용으로 지어낸 데이터예요.** 서울특별시가 서울 열린데이터광장에 내는 데이터를 본떴어요. 도구를 만드는 연습에는 충분하지만, 실제 서울이 어떤지는 말해 주지 않아요. 출처에도 그렇게 적어요.',
+      '**이 네 개는 연습용으로 지어낸 데이터예요.** 서울특별시가 서울 열린데이터광장에 내는 데이터를 본떴어요. 도구를 만드는 연습에는 충분하지만, 실제 서울이 어떤지는 알 수 없어요. 출처에도 그렇게 적어요.',
       '**These four are made up for practice.** They stand in for datasets that the Seoul Metropolitan Government publishes on Seoul Open Data Plaza. They’re good enough to build a tool with, but they can’t tell you what the real Seoul is like. Say so when you name the source.',
     ],
     BLANK,
@@ -125,7 +125,7 @@ export const LAND_THE_DATA: Mission = {
     BLANK,
     [
       '로그인하라고 하거나, 파일이 안 열리거나, 15분을 찾아도 없으면 준비된 데이터를 써요. 이번에 할 일은 잘 찾는 게 아니라 잘 읽는 거예요.',
-      'If a site wants you to log in, the file won’t open or 15 minutes have gone by, use the data that’s here. This mission is about reading data, not about being good at finding it.',
+      'If a site wants you to log in, the file won’t open or 15 minutes have gone by, use the ready-made data. This mission is about reading data, not about being good at finding it.',
     ],
     BLANK,
     ['### data 폴더에 파일 넣기', '### Putting a file in the data folder'],
@@ -135,11 +135,11 @@ export const LAND_THE_DATA: Mission = {
       'The folder icon at the top of the **Files** tab opens your project’s folder. Put the file into `data` there. The project menu has an **Open folder** too, but that one brings in a different folder: leave it alone.',
     ],
     BLANK,
-    ['### 표의 글자가 깨져 보이면', '### If the letters in the table look garbled'],
+    ['### 표의 글자가 깨져 보이면', '### If the text in the table looks garbled'],
     BLANK,
     [
       '깨진 파일을 다시 저장해도 돌아오지 않아요. AI에게 처음 받은 파일을 cp949에서 UTF-8로 바꿔 달라고 해요.',
-      'Saving the garbled file again won’t bring them back. Ask the AI to convert the file you first downloaded from cp949 to UTF-8.',
+      'Saving the garbled file again won’t fix it. Ask the AI to convert the file you first downloaded from cp949 to UTF-8.',
     ],
   ),
   guidance: studioGuidance(
@@ -177,9 +177,9 @@ export const LAND_THE_DATA: Mission = {
     placeholder: text(
       ['이름, 낸 곳, 링크, 시기:', 'Name, publisher, link, date:'],
       ['한 줄이 뜻하는 것:', 'One row is:'],
-      ['쓸 칸 두세 개와 이유:', 'Two or three columns I’ll use, and why:'],
+      ['사용할 칸 두세 개와 이유:', 'Two or three columns I’ll use, and why:'],
       ['조심할 것:', 'What to watch out for:'],
-      ['이 데이터로는 알 수 없는 것:', 'What this data can’t tell:'],
+      ['이 데이터로는 알 수 없는 것:', 'What this data can’t tell you:'],
     ),
   },
   prompt: {
@@ -199,7 +199,7 @@ export const LAND_THE_DATA: Mission = {
       name: { ko: '데이터 파일에 칸과 줄이 있나요?', en: 'The data file has columns and rows' },
       whenFailed: {
         ko: `${DATA}가 없거나, 쉼표로 나뉜 줄이 없어요. 데이터를 data 폴더에 넣고 채팅에 “${CONVERT.ko}”를 보내요. 데이터가 없으면 준비된 네 개 중에서 골라요.`,
-        en: `${DATA} isn’t there, or it has no rows with commas. Put your data in the data folder and send “${CONVERT.en}” in the chat. No data of your own? Choose one of the four that are here.`,
+        en: `${DATA} isn’t there, or it has no rows with commas. Put your data in the data folder and send “${CONVERT.en}” in the chat. No data of your own? Choose one of the four ready-made files.`,
       },
     },
     {
@@ -209,10 +209,10 @@ export const LAND_THE_DATA: Mission = {
       target: DATA,
       // A file may be cut within a letter after its first MiB, so what comes late does not count.
       pattern: String.raw`(?<![\s\S])(?![\s\S]{0,65000}\uFFFD)[\s\S]`,
-      name: { ko: '데이터 파일의 글자가 깨지지 않았나요?', en: 'The data file’s letters can be read' },
+      name: { ko: '데이터 파일의 글자가 깨지지 않았나요?', en: 'The text in the data file can be read' },
       whenFailed: {
         ko: `${DATA}가 없거나 글자가 깨졌어요. AI에게 처음 받은 파일을 cp949에서 UTF-8로 바꿔 ${DATA}로 저장해 달라고 해요.`,
-        en: `${DATA} isn’t there, or its letters are garbled. Ask the AI to convert the file you first downloaded from cp949 to UTF-8 and save it as ${DATA}.`,
+        en: `${DATA} isn’t there, or its text is garbled. Ask the AI to convert the file you first downloaded from cp949 to UTF-8 and save it as ${DATA}.`,
       },
     },
     isAnswered({

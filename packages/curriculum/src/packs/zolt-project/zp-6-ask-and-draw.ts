@@ -26,7 +26,7 @@ export const ASK_AND_DRAW: Mission = {
   ],
   summary: {
     ko: '큰 질문을 작은 질문으로 나누고, 하나씩 그래프로 그려 봐요.',
-    en: 'Cut your big question into small ones and draw a chart for each.',
+    en: 'Break your big question into small ones and draw a chart for each.',
   },
   brief: text(
     [
@@ -40,7 +40,7 @@ export const ASK_AND_DRAW: Mission = {
     ],
     [
       '2. `question.md`의 질문을 작은 질문 두세 개로 나눠요. 이 글 끝의 답 칸에 세 줄을 적고 **저장**을 눌러요.',
-      '2. Cut your question from `question.md` into two or three small ones. Write three lines in the answer box at the end of this text and press **Save**.',
+      '2. Break your question from `question.md` into two or three small ones. Write three lines in the answer box at the bottom and press **Save**.',
     ],
     ['   - **큰 질문**', '   - **The big question**'],
     ['   - **작은 질문 두세 개**', '   - **Two or three small questions**'],
@@ -66,18 +66,18 @@ export const ASK_AND_DRAW: Mission = {
     ['   ☐ 그래프만 봐도 답을 읽을 수 있어요.', '   ☐ You can read the answer straight off the chart.'],
     BLANK,
     [
-      '셋째 칸은 꼭 해 봐요. AI가 파일을 열지 않고 그럴듯한 숫자로 그려도 검사는 통과해요. 그걸 잡아낼 수 있는 사람은 나뿐이에요.',
+      '세 번째는 꼭 해 봐요. AI가 파일을 열지 않고 그럴듯한 숫자로 그려도 검사는 통과해요. 그걸 잡아낼 수 있는 사람은 나뿐이에요.',
       'Don’t skip the third one. If the AI draws likely-looking numbers without opening the file, the checks still pass. Only you can catch that.',
     ],
     BLANK,
-    ['### 작은 질문은 이런 모양이에요', '### What small questions look like'],
+    ['### 작은 질문은 이런 거예요', '### What small questions look like'],
     BLANK,
-    ['- 어디가 제일 많을까?', '- Where is there most?'],
-    ['- 언제 제일 많을까?', '- When is there most?'],
+    ['- 어디가 제일 많을까?', '- Which place has the most?'],
+    ['- 언제 제일 많을까?', '- Which time has the most?'],
     ['- 어떤 종류가 제일 흔할까?', '- Which kind is most common?'],
     [
       '- 크기나 사람 수에 비해 적은 곳은 어디일까?',
-      '- Where is there less than its size or population would suggest?',
+      '- Which place has fewer than you’d expect for its size or population?',
     ],
     ['- 시간이 지나면서 늘었을까, 줄었을까?', '- Did it rise or fall over time?'],
     BLANK,
@@ -89,7 +89,7 @@ export const ASK_AND_DRAW: Mission = {
     ['- 숫자 하나면 될 때: 큰 숫자 카드', '- When one number says it: a card with that number'],
     BLANK,
     [
-      '지도는 쓰지 않아요. 학교 인터넷에서는 지도가 안 뜰 때가 많아요. 곳마다 막대를 그리거나 순위 목록을 만들어요.',
+      '지도는 쓰지 않아요. 학교 인터넷에서는 지도가 안 뜰 때가 많아요. 장소마다 막대를 그리거나 순위 목록을 만들어요.',
       'No maps: on school networks they often don’t load. Draw a bar for each place, or a ranked list.',
     ],
     BLANK,
@@ -99,11 +99,11 @@ export const ASK_AND_DRAW: Mission = {
     BLANK,
     [
       '> 큰 질문: 우리 구에서 걷다가 난 사고는 아침과 오후 중 언제 더 많을까?',
-      '> The big question: In my district, do more accidents with people on foot happen in the morning or in the afternoon?',
+      '> The big question: In my district, are there more pedestrian accidents in the morning or in the afternoon?',
     ],
     [
       '> 작은 질문 두세 개: 몇 시에 제일 많을까? 어느 길에서 제일 많을까?',
-      '> Two or three small questions: At which hour are there most? On which street are there most?',
+      '> Two or three small questions: Which hour has the most? Which street has the most?',
     ],
     ['> 질문마다 쓸 그림: 선그래프, 막대그래프', '> A picture for each: a line, bars'],
   ),
@@ -134,7 +134,7 @@ export const ASK_AND_DRAW: Mission = {
   lesson: 'insight-ladder',
   answer: {
     file: FILE,
-    label: { ko: '나눈 질문 (analysis.md)', en: 'My questions, cut down (analysis.md)' },
+    label: { ko: '나눈 질문 (analysis.md)', en: 'My questions, broken down (analysis.md)' },
     placeholder: text(
       ['큰 질문:', 'The big question:'],
       ['작은 질문 두세 개:', 'Two or three small questions:'],
@@ -159,7 +159,7 @@ export const ASK_AND_DRAW: Mission = {
       id: 'zp-6-analysis-not-empty',
       capabilityId: 'evidence.statistics',
       file: FILE,
-      name: { ko: '나눈 질문을 적었나요?', en: 'Your small questions are written' },
+      name: { ko: '나눈 질문을 적었나요?', en: 'Your small questions are written down' },
       whatToWrite: {
         ko: '답 칸에 큰 질문과 작은 질문을 적고 저장을 눌러요.',
         en: 'Write your big question and the small ones in the answer box and press Save.',

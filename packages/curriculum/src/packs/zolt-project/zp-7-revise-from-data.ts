@@ -40,14 +40,14 @@ export const REVISE_FROM_DATA: Mission = {
     ],
     [
       `2. 이 글 끝의 답 칸에 지난번 설계가 들어 있어요. 지우지 말고 맨 끝에 \`${HEADING.ko}\`이라고 쓴 다음, 그 밑에 네 줄을 채우고 **저장**을 눌러요.`,
-      `2. The answer box at the end of this text holds your design. Leave it as it is, add the line \`${HEADING.en}\` at the end, fill in four lines under it and press **Save**.`,
+      `2. Your design is in the answer box at the bottom. Don’t delete it: add the line \`${HEADING.en}\` at the end, fill in four lines under it and press **Save**.`,
     ],
     BLANK,
     '```',
     [HEADING.ko, HEADING.en],
     ['사실:', 'Fact:'],
     ['해석:', 'Reading:'],
-    ['쓰는 사람이 판단할 수 있어야 하는 것:', 'What the user has to be able to judge:'],
+    ['도구를 사용하는 사람이 판단할 수 있어야 하는 것:', 'What the user has to be able to judge:'],
     ['설계에서 바뀐 것:', 'What changed in the design:'],
     '```',
     BLANK,
@@ -57,24 +57,24 @@ export const REVISE_FROM_DATA: Mission = {
     BLANK,
     [
       '4. **결과물 열기**를 눌러요. 처음 설계와 새 설계가 나란히 있나요? 바뀐 곳에 표시가 있나요?',
-      '4. Press **Open my work**. Do the first design and the new one stand side by side? Is the change marked?',
+      '4. Press **Open my work**. Are the first design and the new one side by side? Is the change marked?',
     ],
     BLANK,
     ['### 세 가지는 서로 달라요', '### Three different things'],
     BLANK,
     [
-      '헷갈리면 **수업 보기**를 눌러 사실, 해석, 판단을 다시 밟아 봐요.',
+      '헷갈리면 **수업 보기**를 눌러 사실, 해석, 판단을 다시 골라 봐요.',
       'Not sure which is which? Press **Open lesson** and climb from fact to reading to judgement again.',
     ],
     BLANK,
     [
-      '- **사실**: 데이터에 보이는 것. ‘많다’로는 모자라요. 무엇보다 얼마나 많은지 써요.',
+      '- **사실**: 데이터에 보이는 것. ‘많다’로는 모자라요. 무엇에 비해 얼마나 많은지 써요.',
       '- **Fact**: what the data shows. “A lot” isn’t enough: say how much more, and than what.',
     ],
     ['- **해석**: 그게 내 문제에서 뜻하는 것', '- **Reading**: what that means for your problem'],
     [
-      '- **판단**: 그래서 이 도구를 쓰는 사람이 정할 수 있어야 하는 것',
-      '- **Judgement**: what people who use your tool must therefore be able to decide',
+      '- **판단**: 그래서 도구를 사용하는 사람이 정할 수 있어야 하는 것',
+      '- **Judgement**: what people who use your tool need to be able to decide because of that',
     ],
     BLANK,
     ['### 무엇을 바꿀 수 있나요', '### What could change?'],
@@ -87,13 +87,13 @@ export const REVISE_FROM_DATA: Mission = {
     ],
     ['- **규칙**: 먼저 볼 것을 바꿔요.', '- **The rule**: put something else first.'],
     [
-      '- **돌려주는 것**: 데이터가 받쳐 주지 않는 말은 약하게 고쳐요.',
+      '- **알려 주는 결과**: 데이터로 뒷받침할 수 없는 말은 약하게 고쳐요.',
       '- **What it gives back**: tone down what the data doesn’t support.',
     ],
     BLANK,
     [
-      '바꿀 것이 없다고 정해도 괜찮아요. 그럴 때는 처음 설계를 받쳐 주는 숫자를 적어요.',
-      'You may also decide that nothing changes. Then write down the numbers that back your first design.',
+      '바꿀 것이 없다고 정해도 괜찮아요. 그럴 때는 처음 설계를 뒷받침하는 숫자를 적어요.',
+      'You may also decide that nothing changes. Then write down the numbers that back up your first design.',
     ],
     BLANK,
     ['### 이렇게 써요', '### What it can look like'],
@@ -102,14 +102,14 @@ export const REVISE_FROM_DATA: Mission = {
     BLANK,
     [
       '> 사실: 걷다가 난 사고는 오후 4시에 32건으로, 아침 8시의 두 배다.',
-      '> Fact: There were 32 accidents with people on foot at 4 in the afternoon, twice as many as at 8 in the morning.',
+      '> Fact: There were 32 pedestrian accidents at 4 in the afternoon, twice as many as at 8 in the morning.',
     ],
     [
       '> 해석: 학교에 갈 때보다 집에 갈 때가 더 위험하다.',
       '> Reading: The way home is more dangerous than the way there.',
     ],
     [
-      '> 쓰는 사람이 판단할 수 있어야 하는 것: 집에 갈 때 어느 길로 걸을지',
+      '> 도구를 사용하는 사람이 판단할 수 있어야 하는 것: 집에 갈 때 어느 길로 걸을지',
       '> What the user has to be able to judge: which way to walk home',
     ],
     [
@@ -131,7 +131,7 @@ export const REVISE_FROM_DATA: Mission = {
       ],
       BLANK,
       [
-        `고쳐 달라고 하면 \`solution.md\`의 "${HEADING.ko}" 밑을 읽고 "ai-card" 구역을 새 설계(받는 것, 규칙, 돌려주는 것)로 고칩니다. 처음 설계는 하나도 지우지 않고, 데이터를 보고 바뀐 것과 나란히 둡니다. 바뀐 곳에는 "ai-card" 안에 \`id="revised"\`인 표시를 넣습니다. 학생이 쓰지 않은 것은 바꾸지 않습니다. 바꿀 것이 없다고 썼으면 표시에 그 이유를 그대로 넣습니다.`,
+        `고쳐 달라고 하면 \`solution.md\`의 "${HEADING.ko}" 밑을 읽고 "ai-card" 구역을 새 설계(받는 것, 규칙, 알려 주는 결과)로 고칩니다. 처음 설계는 하나도 지우지 않고, 데이터를 보고 바뀐 것과 나란히 둡니다. 바뀐 곳에는 "ai-card" 안에 \`id="revised"\`인 표시를 넣습니다. 학생이 쓰지 않은 것은 바꾸지 않습니다. 바꿀 것이 없다고 썼으면 표시에 그 이유를 그대로 넣습니다.`,
         `Asked for the update, read what stands under "${HEADING.en}" in \`solution.md\` and bring the section "ai-card" to the revised design (input, rule, output). Delete nothing of the first design: keep it side by side with what the data changed. Put a marker with \`id="revised"\` inside "ai-card" at what changed. Change nothing that the student did not write. If the student decided that nothing changes, the marker carries their reason as written.`,
       ],
     ),
@@ -174,7 +174,7 @@ export const REVISE_FROM_DATA: Mission = {
       },
       whenFailed: {
         ko: `${DESIGN_FILE}에 “${HEADING.ko}” 줄이 없어요. 답 칸의 맨 끝에 이 줄을 그대로 쓰고, 그 밑에 네 줄을 적은 다음 저장을 눌러요.`,
-        en: `${DESIGN_FILE} lacks the line “${HEADING.en}”. Add it at the end of the answer box, just like that, write four lines under it and press Save.`,
+        en: `${DESIGN_FILE} doesn’t have the line “${HEADING.en}”. Add it at the end of the answer box, exactly like that, write four lines under it and press Save.`,
       },
     },
     hasSection('revised', {

@@ -30,19 +30,19 @@ export const BUILD_THE_TOOL: Mission = {
   },
   brief: text(
     [
-      '지금 페이지는 프로젝트를 설명해요. 이제 누가 열면 바로 무언가를 정할 수 있는 도구로 바꿔요.',
-      'Right now your page describes a project. Now it becomes a tool: whoever opens it can decide something.',
+      '지금 페이지는 프로젝트를 설명해요. 이제 누구든 열면 바로 무언가를 정할 수 있는 도구로 바꿔요.',
+      'So far your page describes a project. Now it becomes a tool: whoever opens it can decide something.',
     ],
     BLANK,
     [
       '1. 이 글 끝의 답 칸에 다섯 줄을 적고 **저장**을 눌러요.',
-      '1. Write five lines in the answer box at the end of this text and press **Save**.',
+      '1. Write five lines in the answer box at the bottom and press **Save**.',
     ],
     [
       '   - **누가 언제 여는 도구인가**: ‘모두’ 말고 한 사람, 한 순간을 떠올려요.',
       '   - **Who opens it, when, and what it is**: not “everyone”. Picture one person at one moment.',
     ],
-    ['   - **모양**: 아래에서 하나만 골라요.', '   - **Form**: choose just one from below'],
+    ['   - **형태**: 아래에서 하나만 골라요.', '   - **Kind of tool**: choose just one from below'],
     [
       '   - **화면 두세 개**: 도구를 이루는 부분이에요. 꼭 봐야 하는 것만 넣어요.',
       '   - **Two or three screens**: the parts of your tool, with only what people have to see',
@@ -61,12 +61,12 @@ export const BUILD_THE_TOOL: Mission = {
     BLANK,
     [
       '3. **결과물 열기**를 눌러요. 완성 조건대로 되나요? 도구 바로 밑에 출처가 있나요?',
-      '3. Press **Open my work**. Is your “done when” true? Does the source stand right under the tool?',
+      '3. Press **Open my work**. Is your “done when” true? Is the source right under the tool?',
     ],
     BLANK,
     [
       '출처가 없으면, 데이터에서 온 숫자도 미션 1에서 AI가 채운 숫자와 똑같아 보여요. 준비된 데이터를 썼다면 연습용이라는 말도 있어야 해요. 이렇게요.',
-      'Without a source, numbers from data look just like the ones the AI filled in back in mission 1. If you used the data that was here, the line also has to say that it’s made up for practice, like this.',
+      'Without a source, numbers from data look just like the ones the AI filled in back in mission 1. If you used ready-made data, the line also has to say that it’s made up for practice, like this.',
     ],
     BLANK,
     [
@@ -79,10 +79,10 @@ export const BUILD_THE_TOOL: Mission = {
       'What you made before stays below the tool. It shows why the tool looks the way it does.',
     ],
     BLANK,
-    ['### 모양 여섯 가지', '### Six forms'],
+    ['### 도구의 형태 여섯 가지', '### Six kinds of tool'],
     BLANK,
     ['- 한눈에 보는 데이터 화면', '- a dashboard of the data'],
-    ['- 구간마다 알려 주는 안내', '- a guide, stretch by stretch'],
+    ['- 구간마다 알려 주는 안내', '- a guide to each stretch of a route'],
     ['- 골라 주는 추천 화면', '- a screen that recommends'],
     ['- 조심하라고 알려 주는 화면', '- a warning of risks'],
     ['- 여러 곳을 비교하는 화면', '- a comparison of places'],
@@ -96,7 +96,7 @@ export const BUILD_THE_TOOL: Mission = {
       '> 누가 언제 여는 도구인가: 1학년이 교문을 나서기 전에 여는 길 안내',
       '> Who opens it, when, and what it is: first-years, before they leave through the gate, a guide to the streets',
     ],
-    ['> 모양: 구간마다 알려 주는 안내', '> Form: a guide, stretch by stretch'],
+    ['> 형태: 구간마다 알려 주는 안내', '> Kind of tool: a guide to each stretch of a route'],
     [
       '> 화면 두세 개: 길 고르기, 고른 길의 시간별 사고',
       '> Two or three screens: choosing a street, its accidents by the hour',
@@ -107,7 +107,7 @@ export const BUILD_THE_TOOL: Mission = {
     ],
     [
       '> 완성 조건: 오후 4시를 고르면 사고가 많은 길부터 나온다.',
-      '> Done when: I choose 4 pm and the streets with most accidents come first.',
+      '> Done when: I choose 4 pm and the streets with the most accidents come first.',
     ],
     BLANK,
     [
@@ -124,8 +124,8 @@ export const BUILD_THE_TOOL: Mission = {
       ],
       BLANK,
       [
-        '모양, 화면, 기능은 학생이 정합니다. `product.md`를 저장하기 전에는 만들지 않습니다. 그냥 만들어 달라고 해도 누가 언제 여는 도구인지 한 문장을 먼저 받습니다.',
-        'Form, screens and features are the student’s decisions. Build nothing before `product.md` is saved. Even told to just make something, first get one sentence: who opens it, when, and what it is.',
+        '형태, 화면, 기능은 학생이 정합니다. `product.md`를 저장하기 전에는 만들지 않습니다. 그냥 만들어 달라고 해도 누가 언제 여는 도구인지 한 문장을 먼저 받습니다.',
+        'Kind of tool, screens and features are the student’s decisions. Build nothing before `product.md` is saved. Even told to just make something, first get one sentence: who opens it, when, and what it is.',
       ],
       BLANK,
       [
@@ -149,7 +149,7 @@ export const BUILD_THE_TOOL: Mission = {
     label: { ko: '도구 설계서 (product.md)', en: 'The tool’s spec (product.md)' },
     placeholder: text(
       ['누가 언제 여는 도구인가:', 'Who opens it, when, and what it is:'],
-      ['모양:', 'Form:'],
+      ['형태:', 'Kind of tool:'],
       ['화면 두세 개:', 'Two or three screens:'],
       ['핵심 기능:', 'Key features:'],
       ['완성 조건:', 'Done when:'],

@@ -44,7 +44,7 @@ export const NAME_AND_LIMITS: Mission = {
     BLANK,
     [
       '1. 이 글 끝의 답 칸에 네 줄을 적고 **저장**을 눌러요.',
-      '1. Write four lines in the answer box at the end of this text and press **Save**.',
+      '1. Write four lines in the answer box at the bottom and press **Save**.',
     ],
     ['   - **이름**: 무엇을 돕는지 보이게', '   - **Name**: one that shows what it helps with'],
     [
@@ -65,7 +65,7 @@ export const NAME_AND_LIMITS: Mission = {
     BLANK,
     [
       '**id**는 페이지의 구역에 붙은 이름표예요. 화면에는 안 보이지만, AI도 검사도 그걸로 구역을 찾아요.',
-      'An **id** is the label of a section. You don’t see it on the page, but the AI and the checks find the section by it.',
+      'An **id** is the label of a section. You don’t see it on the page, but the AI and the checks use it to find the section.',
     ],
     BLANK,
     ['3. **결과물 열기**를 누르고 확인해요.', '3. Press **Open my work** and check.'],
@@ -89,15 +89,15 @@ export const NAME_AND_LIMITS: Mission = {
     ['### 왜 첫 화면에도 적나요', '### Why mark the first screen?'],
     BLANK,
     [
-      '미션 1의 화면은 데이터를 보기 전에 만들었어요. 그런데 지금 읽어도 다 확인한 말처럼 보여요. 다음 미션에서는 이 페이지를 공개해요. 틀린 줄 알게 된 문장이 있으면 AI에게 지워 달라고 해도 돼요.',
+      '미션 1의 화면은 데이터를 보기 전에 만들었어요. 그런데 지금 읽어도 다 확인한 말처럼 보여요. 다음 미션에서는 이 페이지를 공개해요. 이제 보니 틀린 문장이 있으면 AI에게 지워 달라고 해도 돼요.',
       'The screen from mission 1 was made before you had any data, yet it still reads as if all of it had been checked. In the next mission this page goes public. If you know by now that a sentence is wrong, you can ask the AI to delete it.',
     ],
     BLANK,
     ['### 사람이 정할 것은 어디에 있나요', '### Where does a person decide?'],
     BLANK,
     [
-      '안전, 건강, 법, 누군가의 앞날, 돈, 개인 정보에 닿는 문제에는 꼭 사람이 정해야 하는 것이 하나 있어요. 어디인지는 문제를 아는 내가 제일 잘 알아요.',
-      'Problems that touch safety, health, the law, someone’s future, money or private information always have one call that a person must make. You know the problem, so you know where.',
+      '안전, 건강, 법, 누군가의 앞날, 돈, 개인 정보와 관련된 문제에는 꼭 사람이 정해야 하는 것이 하나 있어요. 그게 무엇인지는 이 문제를 고른 내가 제일 잘 알아요.',
+      'Problems that involve safety, health, the law, someone’s future, money or private information always have one call that a person must make. You know the problem best, so you know which.',
     ],
     BLANK,
     ['### 이렇게 써요', '### What it can look like'],
@@ -179,7 +179,7 @@ export const NAME_AND_LIMITS: Mission = {
       id: 'zp-9-about-not-empty',
       capabilityId: 'evidence.decision',
       file: FILE,
-      name: { ko: '이름과 한계를 적었나요?', en: 'The name and limits are written' },
+      name: { ko: '이름과 한계를 적었나요?', en: 'The name and limits are written down' },
       whatToWrite: {
         ko: '답 칸에 네 줄을 적고 저장을 눌러요.',
         en: 'Write your four lines in the answer box and press Save.',

@@ -3,7 +3,7 @@ import type { Locale } from '../../page-i18n';
 
 export const HUB_COPY = {
   firstVisit: { ko: '처음 왔어요', en: 'First visit' },
-  progressUnknown: { ko: '지금까지 한 미션을 아직 불러올 수 없어요', en: "Can't read your progress yet" },
+  progressUnknown: { ko: '지금까지 한 미션을 아직 불러올 수 없어요', en: "Can't load your progress yet" },
   loading: { ko: '불러오는 중…', en: 'Loading…' },
   otherGames: { ko: '다른 프로젝트', en: 'Other projects' },
   nextGames: {

@@ -93,7 +93,7 @@ describe('the hub', () => {
       'the progress could not be read',
       { isProgressUnknown: true },
       'start-project-mission: Start',
-      ["Can't read your progress yet", 'Next mission · Mission game-1'],
+      ["Can't load your progress yet", 'Next mission · Mission game-1'],
     ],
     [
       'only missions of another space are done',

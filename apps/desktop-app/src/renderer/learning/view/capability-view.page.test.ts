@@ -622,7 +622,7 @@ test('does not show unknown progress as zero, and requests the progress until it
   view.openLobby();
   await vi.waitFor(() => expect(zolt.learningGetState).toHaveBeenLastCalledWith(true));
   for (const place of [el.lobbyBody, el.learningMapBody]) {
-    expect(place.textContent).toContain("Can't read your progress yet");
+    expect(place.textContent).toContain("Can't load your progress yet");
   }
   const asked = vi.mocked(zolt.learningGetState).mock.calls.length;
   main.learned = { ...main.learned, completedMissionIds: ['a-1'], stale: undefined } as never;

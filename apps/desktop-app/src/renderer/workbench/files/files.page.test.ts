@@ -128,13 +128,13 @@ test('adds up to fifty dropped files to the project, and opens the first one', a
   await vi.waitFor(() => expect(shown()).toBe('0.txt'));
   const [items] = vi.mocked(zolt.importWorkspaceFiles).mock.calls[0] ?? [];
   expect([items?.length, items?.[0]]).toEqual([50, { name: '0.txt', dataBase64: '7JWI64WV' }]);
-  expect(overlay?.textContent).toContain('Added 50 files · 10 left out: You can add 50 at a time');
+  expect(overlay?.textContent).toContain('Added 50 files · 10 left out: You can add up to 50 at a time');
 
   const failure = { code: 'fileTooLarge', max: 30 } as const;
   const errors = [{ name: 'x', reason: '파일이 너무 커요(30MB 초과).', failure }];
   vi.mocked(zolt.importWorkspaceFiles).mockResolvedValueOnce({ imported: [], errors });
   drop('drop', files.slice(0, 1));
-  await vi.waitFor(() => expect(overlay?.textContent).toContain('One file can have 30 MB at most'));
+  await vi.waitFor(() => expect(overlay?.textContent).toContain('The limit is 30 MB per file'));
   expect(overlay?.dataset.state).toBe('error');
 
   vi.spyOn(FileReader.prototype, 'readAsDataURL').mockImplementationOnce(function (this: FileReader) {
@@ -170,8 +170,6 @@ test('adds drops one after another, each with as many files as the size limits a
     ['later.txt'],
   ]);
   drop('c.mp4');
-  await vi.waitFor(() =>
-    expect(page.el.filesDrawer.textContent).toContain('One file can have 30 MB at most'),
-  );
+  await vi.waitFor(() => expect(page.el.filesDrawer.textContent).toContain('The limit is 30 MB per file'));
   expect(sent).toHaveLength(2);
 });

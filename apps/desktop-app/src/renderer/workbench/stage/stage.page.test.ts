@@ -419,7 +419,7 @@ test('explains why a project’s server did not start, and lets the student star
   expect(page.el.previewEmptyText.textContent).toMatch(/^Starting/);
   expect(page.el.previewStartNote.hidden).toBe(true);
   await vi.waitFor(() =>
-    expect(page.el.previewEmptyText.textContent).toMatch(/^Something that this project needs/),
+    expect(page.el.previewEmptyText.textContent).toMatch(/^Something this project needs/),
   );
   expect(page.el.previewStart.textContent).toBe('Restart dev server');
 

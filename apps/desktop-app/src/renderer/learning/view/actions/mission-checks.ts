@@ -18,8 +18,8 @@ const ANSWER_NOT_SAVED = {
   en: "Your answer couldn't be saved, so nothing was checked. Try again in a moment.",
 };
 const JUDGING = {
-  ko: '작품을 검사하고 결과를 기다리고 있어요. 1분쯤 걸릴 수 있어요.',
-  en: 'Your work is being checked and judged. This can take a minute.',
+  ko: '결과물을 검사하고 있어요. 1분쯤 걸릴 수 있어요.',
+  en: 'Your work is being checked. This can take a minute.',
 };
 const NOT_PASSED = {
   ko: '아직 통과하지 못한 검사가 있어요. 아래에 표시했어요.',

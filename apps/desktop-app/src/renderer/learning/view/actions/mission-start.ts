@@ -20,15 +20,15 @@ const FOLDER_IN_USE = {
 };
 const FOLDER_RESTORED = {
   ko: '프로젝트 폴더가 없어져서, 클라우드에 있던 걸 다시 가져왔어요.',
-  en: "The project's folder was gone. Your work is back from the cloud.",
+  en: "The project's folder was gone, so your work was brought back from the cloud.",
 };
 const FOLDER_LOST = {
   ko: '프로젝트 폴더가 없어져서, 새 폴더에서 시작해요.',
   en: "The project's folder is gone, so you're starting in a new one.",
 };
 const WAITING_FOR_CLOUD = {
-  ko: '클라우드의 답을 기다리고 있어요. 1분쯤 걸릴 수 있어요.',
-  en: 'Waiting for the cloud to answer. This can take a minute.',
+  ko: '클라우드 응답을 기다리고 있어요. 1분쯤 걸릴 수 있어요.',
+  en: 'Waiting for the cloud to respond. This can take a minute.',
 };
 const NO_STARTER = { ko: '스타터를 준비하지 못했어요.', en: "Couldn't prepare the starter." };
 

@@ -5,7 +5,7 @@ const PARTS = [
   {
     look: 'title',
     text: { ko: '연습용 간식 앱', en: 'Practice snack app' },
-    fine: { ko: '앱의 이름이에요. 떠미는 말은 없어요.', en: 'That’s the app’s name. No push here.' },
+    fine: { ko: '앱의 이름이에요. 떠미는 말은 없어요.', en: 'That’s the app’s name. No nudge here.' },
   },
   {
     look: 'hurry',
@@ -136,8 +136,8 @@ const USES = [
   {
     text: { ko: '배달하는 사람에게 길을 알려 준다.', en: 'Show the way to whoever delivers the snacks.' },
     inside: {
-      ko: '안이에요. 간식을 가져다주려면 필요해요.',
-      en: 'Inside. The snacks can’t get to you without it.',
+      ko: '목적에 맞아요. 간식을 가져다주려면 필요해요.',
+      en: 'It fits. The snacks can’t get to you without it.',
     },
     outside: {
       ko: '다시 볼까요? 간식을 가져다주려면 필요해요.',
@@ -153,12 +153,12 @@ const USES = [
       ko: '다시 볼까요? 광고는 간식 배달이 아니에요. 따로 물어야 해요.',
       en: 'Look again. Adverts aren’t snacks. They must ask you again.',
     },
-    outside: { ko: '밖이에요. 따로 물어야 해요.', en: 'Outside. They must ask you again.' },
+    outside: { ko: '목적과 달라요. 따로 물어야 해요.', en: 'It doesn’t fit. They must ask you again.' },
   },
   {
     text: {
       ko: '간식이 늦은 날, 그 주소로 사과 편지를 보낸다.',
-      en: 'Post a letter saying sorry when snacks came late.',
+      en: 'Send a letter saying sorry when the snacks were late.',
     },
     inside: {
       ko: '그렇게 볼 수도 있어요. 전문가도 생각이 갈려요.',
@@ -170,7 +170,7 @@ const USES = [
     },
   },
 ];
-const SIDES = { inside: { ko: '안', en: 'Inside' }, outside: { ko: '밖', en: 'Outside' } };
+const SIDES = { inside: { ko: '맞아요', en: 'It fits' }, outside: { ko: '달라요', en: 'It doesn’t' } };
 
 document.getElementById('uses').append(
   ...USES.map((use) => {

@@ -43,7 +43,7 @@ const COLUMNS = {
   },
   cap: { name: { ko: '모자', en: 'Cap' }, text: ({ cap }) => CAPS[cap] },
 };
-const COUNT = { ko: '건수', en: 'Entries' };
+const COUNT = { ko: '건수', en: 'Visits' };
 
 const isOn = {};
 let maskBelow = 0;
@@ -121,16 +121,16 @@ const ALL_MASKED = {
 };
 
 const FOUND = {
-  ko: '찾아져요. 글에 맞는 줄에는 조약돌의 기록만 있어요.',
-  en: 'Found. The rows that fit the post hold only Pebble’s entries.',
+  ko: '찾을 수 있어요. 글에 맞는 줄에는 조약돌의 기록만 있어요.',
+  en: 'Found. The rows that fit the post have only Pebble’s visits in them.',
 };
 const MIXED = {
   ko: '못 가려내요. 글에 맞는 줄에 다른 사람도 섞여 있어요.',
-  en: 'Not singled out. The rows that fit the post hold other people too.',
+  en: 'Not found. The rows that fit the post have other people in them too.',
 };
 const MASKED = {
   ko: '안 보여요. 글에 맞는 칸이 모두 가려졌어요.',
-  en: 'Out of sight. Every count that fits the post is masked.',
+  en: 'Hidden. Every count that fits the post is masked.',
 };
 
 function countButton(records) {
@@ -163,8 +163,8 @@ chooseOne(
   document.getElementById('mask'),
   [
     { below: 0, name: { ko: '안 가리기', en: 'Nothing' } },
-    { below: 3, name: { ko: '3건이 안 되면', en: 'Below 3' } },
-    { below: 5, name: { ko: '5건이 안 되면', en: 'Below 5' } },
+    { below: 3, name: { ko: '3건보다 적으면', en: 'Below 3' } },
+    { below: 5, name: { ko: '5건보다 적으면', en: 'Below 5' } },
   ],
   ({ below }) => {
     maskBelow = below;

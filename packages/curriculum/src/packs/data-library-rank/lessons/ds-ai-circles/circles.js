@@ -48,7 +48,7 @@ const CARDS = [
     place: 'ai',
     text: {
       ko: '게임의 괴물이 ‘다섯 칸 안에 들어오면 쫓아간다’는 규칙대로 움직여요. 규칙은 만든 사람이 적었어요.',
-      en: 'A monster in a game follows the rule “within five steps, give chase”. The makers wrote the rule.',
+      en: 'A monster in a game follows the rule “chase anyone within five steps”. The makers wrote the rule.',
     },
     why: {
       ko: '생각하는 것처럼 보이는 AI예요. 하지만 규칙은 사람이 적었어요.',
@@ -63,7 +63,7 @@ const CARDS = [
     },
     why: {
       ko: '데이터로 무언가를 정했어요. 세는 일에는 AI가 필요 없어요.',
-      en: 'Data decided something, and counting takes no AI.',
+      en: 'Data helped decide something. Counting doesn’t need AI.',
     },
   },
   {

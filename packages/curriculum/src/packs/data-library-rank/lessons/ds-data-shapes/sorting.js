@@ -53,7 +53,7 @@ const CARDS = [
     },
     why: {
       ko: '줄 맞춘 칸은 없지만 7이 레벨이라고 이름표가 알려 줘요.',
-      en: 'Nothing stands in columns, but a name tag tells you that 7 is the level.',
+      en: 'There are no columns, but a name tag tells you that 7 is the level.',
     },
   },
   {
@@ -62,7 +62,7 @@ const CARDS = [
     text: { ko: '▁▃▅▂▇▅▃▁▂▆▃▁  0:04', en: '▁▃▅▂▇▅▃▁▂▆▃▁  0:04' },
     why: {
       ko: '귀로 들으면 말이지만, 파일에는 소리의 떨림만 있어요.',
-      en: 'To your ears it’s words. The file holds nothing but the waves of a sound.',
+      en: 'You hear words, but the file has only sound waves in it.',
     },
   },
   {
@@ -91,7 +91,7 @@ const CARDS = [
     },
     why: {
       ko: '노래마다 적힌 것이 달라요. 그래도 값마다 이름표가 있어요.',
-      en: 'Each song tells different things, yet every value has its name tag.',
+      en: 'Each song lists different things, but every value has a name tag.',
     },
   },
 ];

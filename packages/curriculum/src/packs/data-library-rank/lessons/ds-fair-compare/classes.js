@@ -10,8 +10,8 @@ const CLASSES = [
   { name: { ko: '4반', en: 'Class 4' }, books: 75, students: 25, shelves: 3 },
   { name: { ko: '5반', en: 'Class 5' }, books: 66, students: 24, shelves: 4 },
 ];
-const PER_STUDENT = { name: { ko: '학생 한 명마다', en: 'Per student' }, column: 'students' };
-const PER_SHELF = { name: { ko: '책꽂이 하나마다', en: 'Per bookshelf' }, column: 'shelves' };
+const PER_STUDENT = { name: { ko: '학생 한 명당', en: 'Per student' }, column: 'students' };
+const PER_SHELF = { name: { ko: '책꽂이 하나당', en: 'Per bookshelf' }, column: 'shelves' };
 const MEASURES = [{ name: { ko: '모두 더해서', en: 'In total' } }, PER_STUDENT, PER_SHELF];
 
 const verdict = document.getElementById('verdict');
@@ -77,8 +77,8 @@ document.getElementById('sum').addEventListener('submit', (event) => {
 });
 
 const same = ({ name }) => ({
-  ko: `맞아요. 위에서 ‘${name.ko}’를 눌러 봐요. 막대에도 같은 수가 나와요.`,
-  en: `Right. Press “${name.en}” above: the bar says the same.`,
+  ko: `맞아요. 위에서 ‘${name.ko}’을 눌러 봐요. 막대에도 같은 수가 나와요.`,
+  en: `Right. Press “${name.en}” above: the bar shows the same number.`,
 });
 const DIFFERENT = {
   ko: '아직 달라요. 나누는 두 수를 다시 보고, 소수 둘째 자리가 5보다 작으면 버리고 5부터는 올려요.',

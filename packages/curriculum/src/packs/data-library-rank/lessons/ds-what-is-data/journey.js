@@ -24,7 +24,7 @@ const STOPS = [
     what: { ko: '정말로 빌려준 횟수예요.', en: 'This is how often things were really lent.' },
   },
   {
-    name: { ko: '적어요', en: 'Noted' },
+    name: { ko: '적어요', en: 'Written down' },
     rows: [
       [BASKETBALL, 11, LUNCH],
       [FOOTBALL, 9, AFTER],
@@ -54,7 +54,7 @@ const STOPS = [
     ],
     what: {
       ko: '횟수만 내놓기로 해서 붐빈 시간 칸은 뺐어요.',
-      en: 'Only the counts were to be published, so the column with the busiest time went.',
+      en: 'They chose to publish only the counts, so the column with the busiest time was left out.',
     },
   },
   {
@@ -69,8 +69,8 @@ const STOPS = [
     name: { ko: '내 폴더에 와요', en: 'In your folder' },
     rows: [[{ ko: '공', en: 'Balls' }, 20]],
     what: {
-      ko: '내가 보는 것은 이 한 줄이에요. 앞에서 있었던 일은 누가 적어 두어야 알 수 있어요. 그래서 README를 읽어요.',
-      en: 'All you see is this one row. What happened on the way is only known if somebody wrote it down. That’s what a README is for.',
+      ko: '내가 보는 것은 이 한 줄이에요. 앞에서 있었던 일은 누군가가 적어 두어야 알 수 있어요. 그래서 README를 읽어요.',
+      en: 'All you see is this one row. You only know what happened on the way if somebody wrote it down. That’s what a README is for.',
     },
   },
 ];
@@ -89,7 +89,7 @@ const SOURCES = [
     about: [
       { ko: '교통카드를 찍은 시각', en: 'When bus cards were tapped' },
       { ko: '쉬지 않고, 잊지 않고 쌓여요.', en: 'It never rests and never forgets.' },
-      { ko: '왜 그랬는지는 남지 않아요.', en: 'It doesn’t know why people did it.' },
+      { ko: '왜 그랬는지는 남지 않아요.', en: 'It doesn’t tell you why.' },
     ],
   },
   {
@@ -97,15 +97,15 @@ const SOURCES = [
     about: [
       { ko: '급식 설문', en: 'A survey about school lunches' },
       { ko: '까닭과 마음을 들을 수 있어요.', en: 'You hear reasons and feelings.' },
-      { ko: '대답하지 않은 사람은 보이지 않아요.', en: 'Those who don’t answer can’t be seen.' },
+      { ko: '대답하지 않은 사람은 보이지 않아요.', en: 'You don’t see the people who don’t answer.' },
     ],
   },
   {
-    name: { ko: '직접 세기', en: 'Counting yourself' },
+    name: { ko: '직접 세기', en: 'Counting it yourself' },
     about: [
       { ko: '교문 앞을 10분 동안 지나간 자전거', en: 'Bikes passing the school gate in 10 minutes' },
       { ko: '알고 싶은 것만 딱 맞게 셀 수 있어요.', en: 'You count exactly what you want to know.' },
-      { ko: '오래, 많이 세기는 힘들어요.', en: 'It’s hard to do for long, or for many.' },
+      { ko: '오래, 많이 세기는 힘들어요.', en: 'It’s hard to do for long, or to count a lot.' },
     ],
   },
 ];

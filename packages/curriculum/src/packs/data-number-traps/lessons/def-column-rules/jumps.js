@@ -19,7 +19,7 @@ const PROMISES = [
     isKept: ({ en }) => /^\d/.test(en),
   },
   {
-    name: { ko: '수는 하나만 적는다', en: 'a value holds one number, no more' },
+    name: { ko: '수는 하나만 적는다', en: 'a value has one number, no more' },
     isKept: ({ en }) => en.match(/\d[\d,]*/g)?.length === 1,
   },
   {

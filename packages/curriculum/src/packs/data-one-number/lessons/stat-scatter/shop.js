@@ -62,8 +62,8 @@ const SENTENCES = [
     text: { ko: '연필을 많이 사면 날이 추워진다.', en: 'Buying pencils makes the day colder.' },
     hasReason: true,
     answer: {
-      ko: '하나가 다른 하나를 움직인다고 했어요. 그림에는 그런 말이 없어요.',
-      en: 'It says that one thing moves the other. No picture says that.',
+      ko: '하나가 다른 하나를 바꾼다고 했어요. 그림만 보고는 알 수 없는 말이에요.',
+      en: 'It says that one thing changes the other. The picture can’t show that.',
     },
   },
 ];
@@ -146,5 +146,5 @@ document.getElementById('sentences').append(
 );
 const LOOK_AGAIN = {
   ko: '한 번 더 봐요. 이 말에서 점의 자리만으로 알 수 없는 부분이 있나요?',
-  en: 'Look again. Is there a part that the places of the dots can’t tell you?',
+  en: 'Look again. Is there a part that you can’t tell from where the dots are?',
 };

@@ -29,7 +29,7 @@ function modes(waits) {
 
 function shareOut(waits) {
   const sums = `${waits.join(' + ')} = ${sum(waits)}`;
-  return { ko: `${sums}, 7일로 나눠요`, en: `${sums}, shared by 7 days` };
+  return { ko: `${sums}, 7일로 나눠요`, en: `${sums}, divided by 7 days` };
 }
 
 function lineUp(waits) {

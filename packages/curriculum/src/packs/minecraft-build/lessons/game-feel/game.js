@@ -27,7 +27,7 @@ const isOn = sentenceSwitches([
     name: { ko: 'Animation: 블록과 칸이 움직여요', en: 'Animation: blocks and slots move' },
     sentence: {
       ko: '블록을 놓으면 톡 커지면서 나타나고, 부수면 짧게 흔들리고, 고른 칸은 살짝 올라오게 해 줘.',
-      en: 'Let a placed block pop in, a breaking block shake briefly, and the selected slot lift a little.',
+      en: 'Make placed blocks pop in, breaking blocks shake briefly, and the selected slot lift a little.',
     },
   },
   {
@@ -51,7 +51,7 @@ const isOn = sentenceSwitches([
     name: { ko: 'Camera: 땅에 닿으면 화면이 출렁여요', en: 'Camera: the view dips when you land' },
     sentence: {
       ko: '점프했다가 땅에 닿으면 화면이 살짝 내려갔다가 돌아오게 해 줘.',
-      en: 'When I land after a jump, let the view dip slightly and come back.',
+      en: 'When I land after a jump, make the view dip slightly and come back.',
     },
   },
 ]);

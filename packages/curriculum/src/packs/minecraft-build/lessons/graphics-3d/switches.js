@@ -5,7 +5,7 @@ export const SWITCHES = [
     name: { ko: 'Texture (무늬)', en: 'Texture' },
     sentence: {
       ko: '잔디, 흙, 돌, 나무에 서로 다른 픽셀 무늬를 넣어 줘.',
-      en: 'Give grass, dirt, stone and wood a pixel pattern each.',
+      en: 'Give grass, dirt, stone and wood each their own pixel pattern.',
     },
   },
   {
@@ -13,7 +13,7 @@ export const SWITCHES = [
     name: { ko: 'Lighting (빛)', en: 'Lighting' },
     sentence: {
       ko: '해 질 녘처럼 낮은 데서 따뜻한 빛이 비치고, 빛을 등진 면은 어둡게 해 줘.',
-      en: 'Let warm light shine in low, as in the evening, and keep the sides facing away dark.',
+      en: 'Make warm light shine in low, like in the evening, and keep the sides facing away from it dark.',
     },
   },
   {
@@ -21,7 +21,7 @@ export const SWITCHES = [
     name: { ko: 'Shadow (그림자)', en: 'Shadow' },
     sentence: {
       ko: '나무와 블록의 그림자가 땅에 지게 해 줘.',
-      en: 'Let trees and blocks cast shadows on the ground.',
+      en: 'Make trees and blocks cast shadows on the ground.',
     },
   },
   {
@@ -29,7 +29,7 @@ export const SWITCHES = [
     name: { ko: 'Fog (안개)', en: 'Fog' },
     sentence: {
       ko: '멀리 있는 것일수록 안개에 흐려지게 해 줘.',
-      en: 'Let things fade into fog the farther away they are.',
+      en: 'Make things fade into fog the farther away they are.',
     },
   },
   {
@@ -37,14 +37,14 @@ export const SWITCHES = [
     name: { ko: 'Sky (하늘)', en: 'Sky' },
     sentence: {
       ko: '하늘은 아래로 갈수록 노을빛이 되게 하고, 해와 네모난 구름을 띄워 줘.',
-      en: 'Let the sky turn to sunset colours near the horizon, with a sun and square clouds.',
+      en: 'Give the sky sunset colours near the horizon, a sun and square clouds.',
     },
   },
   {
     id: 'water',
     name: { ko: 'Water (물)', en: 'Water' },
     sentence: {
-      ko: '물은 속이 비치고 하늘을 담으면서 잔잔하게 일렁이게 해 줘.',
+      ko: '물은 속이 들여다보이고 하늘이 비치면서 잔잔하게 일렁이게 해 줘.',
       en: 'Make the water see-through, gently moving, and reflecting the sky.',
     },
   },
@@ -53,7 +53,7 @@ export const SWITCHES = [
     name: { ko: 'Wind (바람)', en: 'Wind' },
     sentence: {
       ko: '나뭇잎이 바람에 살랑거리고 구름이 천천히 흘러가게 해 줘.',
-      en: 'Let the leaves sway in the wind and the clouds drift slowly.',
+      en: 'Make the leaves sway in the wind and the clouds drift slowly.',
     },
   },
   {

@@ -20,7 +20,7 @@ else {
   notice.append(
     both({
       ko: '이 컴퓨터에서는 3D 세상이 열리지 않아요. 스위치의 문장은 그대로 쓸 수 있어요.',
-      en: 'The 3D world won’t open on this computer. You can still use the sentences of the switches.',
+      en: 'The 3D world won’t open on this computer. You can still use the sentences from the switches.',
     }),
   );
   canvas.replaceWith(notice);

@@ -43,7 +43,7 @@ sentenceSwitches(
     },
     {
       id: 'feedback',
-      name: { ko: 'Feedback: 할 때마다 게임이 반응해요', en: 'Feedback: the game answers every action' },
+      name: { ko: 'Feedback: 할 때마다 게임이 반응해요', en: 'Feedback: the game responds to every action' },
       sentence: {
         ko: '블록을 칠 때마다 금이 가고 흔들리게 하고, 부서지면 무엇을 얻었는지 잠깐 보여 줘.',
         en: 'Crack and shake a block on every hit, and when it breaks, show for a moment what I got.',

@@ -6,7 +6,7 @@ import { restartTests } from './restart.mjs';
 export { spec } from './spec.mjs';
 
 const PARTS = {
-  paddle: ['받침이', 'the paddle'],
+  paddle: ['패들이', 'the paddle'],
   balls: ['공이', 'the ball'],
   bricks: ['벽돌이', 'the bricks'],
   speed: ['공의 속도가', 'the speed of the ball'],
@@ -32,12 +32,12 @@ export const core = {
     play(0.2, { right: true }, keepBallUp);
     const start = state.paddle.x;
     play(0.5, { left: true }, keepBallUp);
-    expect(state.paddle.x < start, '왼쪽 키를 눌러도 받침이 안 가요.', 'The paddle doesn’t go left.');
+    expect(state.paddle.x < start, '왼쪽 키를 눌러도 패들이 안 가요.', 'The paddle doesn’t go left.');
     play(5, { right: true }, keepBallUp);
-    expect(state.paddle.x > start, '오른쪽 키를 눌러도 받침이 안 가요.', 'The paddle doesn’t go right.');
+    expect(state.paddle.x > start, '오른쪽 키를 눌러도 패들이 안 가요.', 'The paddle doesn’t go right.');
     expect(
       state.paddle.x + state.paddle.width <= WIDTH + 1,
-      '받침이 화면 밖으로 나가요.',
+      '패들이 화면 밖으로 나가요.',
       'The paddle leaves the screen.',
     );
   },
@@ -61,7 +61,7 @@ export const core = {
     play(2, {}, undefined, () => state.balls[0]?.vy > 0);
     expect(
       state.balls[0]?.vy < 0 && state.lives === lives,
-      '공이 받침에서 튕기지 않아요.',
+      '공이 패들에서 튕기지 않아요.',
       'The ball doesn’t bounce off the paddle.',
     );
   },
@@ -95,13 +95,13 @@ export const core = {
     expect(
       !endOf(state) && state.balls.length > 0,
       '목숨이 남았는데 새 공이 안 나와요.',
-      'There are lives left, but no new ball comes.',
+      'There are lives left, but no new ball appears.',
     );
     play(20, {}, dropBall);
     expect(
       endOf(state) === 'lost',
       '목숨을 다 잃어도 게임이 진 것으로 끝나지 않아요.',
-      'With all lives lost, the game doesn’t end as lost.',
+      'When all lives are gone, the game doesn’t end as a loss.',
     );
   },
   async 'clearing every brick wins'(expect) {
@@ -112,7 +112,7 @@ export const core = {
     expect(
       endOf(state) === 'won',
       '벽돌을 다 깨도 게임이 이긴 것으로 끝나지 않아요.',
-      'With every brick gone, the game doesn’t end as won.',
+      'When every brick is gone, the game doesn’t end as a win.',
     );
   },
 };
@@ -139,7 +139,7 @@ async function powerUp(expect) {
   play(8, {}, keepBallUp, () => state.paddle.width <= width);
   expect(
     state.paddle.width > width,
-    '파워 벽돌을 깨도 받침이 안 넓어져요.',
+    '파워 벽돌을 깨도 패들이 안 넓어져요.',
     'Breaking a power brick doesn’t widen the paddle.',
   );
 }

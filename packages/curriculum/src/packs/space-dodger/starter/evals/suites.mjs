@@ -36,7 +36,7 @@ export const core = {
   async 'meteors fall'(expect) {
     const { state, play } = await newGame(expect);
     waitForMeteor(state, play);
-    expect(state.meteors.length > 0, '5초가 지나도 운석이 안 나와요.', 'No meteor comes within 5 seconds.');
+    expect(state.meteors.length > 0, '5초가 지나도 운석이 안 나와요.', 'No meteor appears within 5 seconds.');
     const y = lowest(state);
     play(0.2);
     expect(lowest(state) > y, '운석이 떨어지지 않아요.', 'The meteors don’t fall.');
@@ -57,7 +57,7 @@ export const core = {
     expect(
       endOf(state) === 'lost',
       '목숨을 다 잃어도 게임이 진 것으로 끝나지 않아요.',
-      'With all lives lost, the game doesn’t end as lost.',
+      'When all lives are gone, the game doesn’t end as a loss.',
     );
   },
   async 'a second gives 10 points'(expect) {
@@ -77,7 +77,7 @@ export const core = {
     expect(
       endOf(state) === 'won',
       '45초를 버텨도 게임이 이긴 것으로 끝나지 않아요.',
-      'After 45 seconds, the game doesn’t end as won.',
+      'After 45 seconds, the game doesn’t end as a win.',
     );
   },
   async 'the same seed gives the same game'(expect) {
@@ -88,7 +88,7 @@ export const core = {
     expect(
       first === second,
       '같은 게임을 다시 하면 운석이 달라져요. AI에게 Math.random() 대신 nextRandom(state)를 쓰고, 바뀌는 값은 모두 state에 두라고 해요.',
-      'Playing the same game again gives other meteors. Tell the AI to use nextRandom(state) instead of Math.random(), and to keep all that changes in state.',
+      'Playing the same game again gives different meteors. Tell the AI to use nextRandom(state) instead of Math.random(), and to keep every value that changes in state.',
     );
   },
 };
@@ -116,7 +116,7 @@ async function shield(expect) {
   expect(
     state.lives === lives,
     '보호막이 있는데도 목숨이 줄어요.',
-    'A hit costs a life in spite of the shield.',
+    'A hit costs a life even with the shield.',
   );
   expect(
     !state.shield,

@@ -73,7 +73,7 @@ function answer() {
 
 const DONE = {
   ko: '됐어요. 신고는 하나도 안 바꾸고 규칙만 바꿨어요.',
-  en: 'That’s it. You changed no report, only the rule.',
+  en: 'That’s it. You didn’t change a single report, only the rule.',
 };
 const NOT_YET = { ko: '아직 달라요.', en: 'Not there yet.' };
 

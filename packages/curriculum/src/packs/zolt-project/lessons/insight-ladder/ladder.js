@@ -14,7 +14,7 @@ const STEPS = [
       [
         { ko: '줄이 너무 길어요.', en: 'The queue is far too long.' },
         {
-          ko: '무엇보다 긴가요? 비교할 숫자가 없어요.',
+          ko: '무엇에 비해 긴가요? 비교할 숫자가 없어요.',
           en: 'Long compared with what? There’s no number to compare.',
         },
       ],
@@ -46,8 +46,8 @@ const STEPS = [
       [
         { ko: '급식실이 너무 좁아요.', en: 'The lunch room is too small.' },
         {
-          ko: '이 데이터는 기다린 시간만 알아요. 넓이는 몰라요.',
-          en: 'This data knows only waiting times, not the size of the room.',
+          ko: '이 데이터에는 기다린 시간만 있어요. 넓이는 알 수 없어요.',
+          en: 'This data only has waiting times. It doesn’t say how big the room is.',
         },
       ],
     ],
@@ -63,12 +63,15 @@ const STEPS = [
       ],
       [
         { ko: '급식실을 새로 지어야 해요.', en: 'The school needs a new lunch room.' },
-        { ko: '앞의 두 칸에서 여기까지는 이어지지 않아요.', en: 'The two steps below don’t lead that far.' },
+        {
+          ko: '앞의 두 계단만으로는 여기까지 말할 수 없어요.',
+          en: 'The two steps below don’t lead that far.',
+        },
       ],
       [
         { ko: '줄은 12시 10분에 제일 길어요.', en: 'The queue is longest at 12:10.' },
         {
-          ko: '그건 맨 아래 칸의 말이에요. 그걸로 무엇을 정하나요?',
+          ko: '그건 맨 아래 계단의 말이에요. 그래서 무엇을 정할 수 있나요?',
           en: 'That belongs on the bottom step. What would you decide with it?',
         },
       ],

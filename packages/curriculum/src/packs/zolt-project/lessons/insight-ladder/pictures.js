@@ -96,7 +96,10 @@ const QUESTIONS = [
     },
   },
   {
-    question: { ko: '제일 오래 기다리는 때 세 번만 알려 줘요.', en: 'Just tell me the three longest waits.' },
+    question: {
+      ko: '제일 오래 기다리는 시각 세 개만 알려 줘요.',
+      en: 'Just tell me the three longest waits.',
+    },
     best: RANKING,
     why: {
       ko: '몇 개만 알면 될 때는 순위가 빨라요.',
