@@ -1,10 +1,10 @@
 /**
- * Makes the practice tables of one measuring station: `node packages/curriculum/data/air-days.mjs`.
+ * Generates the practice tables of one air quality station: `node packages/curriculum/data/air-days.mjs`.
  *
- * The missions rely on the dust of each day, which stands here, and on how many months of the year were higher
- * on weekdays. All numbers are made up. Whoever has the published tables can put them in the place of the files.
+ * All numbers are made up. The missions rely on the daily dust values below, and on the number of months with more
+ * dust on weekdays than on weekends. If you replace the files with the published tables, adapt the missions.
  */
-import { numbersFrom, saveTable } from './made-up.mjs';
+import { saveTable, seededRandom } from './made-up.mjs';
 
 const STARTER = ['data-one-number/starter/data'];
 const WEEKDAYS = ['일', '월', '화', '수', '목', '금', '토'];
@@ -23,7 +23,7 @@ const AUGUST = [
   26, 23, 29, 35, 45, 38, 30, 25, 15, 13, 27,
 ];
 
-/** The means of the months whose days are in no table: first the weekends, then the weekdays. */
+/** Mean dust of the months without a daily table, as `[weekends, weekdays]`. */
 const OTHER_MONTHS = {
   1: [41.8, 44.2],
   2: [43.5, 40.1],
@@ -37,13 +37,13 @@ const OTHER_MONTHS = {
   12: [37.4, 39.9],
 };
 
-const between = numbersFrom(2024);
+const between = seededRandom(2024);
 
 function daysOf(month, dust) {
   return dust.map((value, index) => {
     const date = `2024-${String(month).padStart(2, '0')}-${String(index + 1).padStart(2, '0')}`;
     const weekday = WEEKDAYS[new Date(`${date}T00:00Z`).getUTCDay()];
-    // Much of the dust of the worst day is coarse.
+    // Caps PM2.5: on the worst day, much of the dust is coarse.
     const fineDust = Math.round((Math.min(value, 90) * between(44, 62)) / 100);
     const nitrogenDioxide = between(11, 42);
     const ozone = 62 - nitrogenDioxide + between(-7, 7);

@@ -1,10 +1,11 @@
 /**
- * Makes the practice table of Seoul's public libraries: `node packages/curriculum/data/library-usage.mjs`.
+ * Generates the practice table of Seoul's public libraries: `node packages/curriculum/data/library-usage.mjs`.
  *
- * The missions rely on its columns, its 26 rows in this order, and the loans that stand here. All other numbers
- * are made up. Whoever has the published table can put it in the place of the three files.
+ * The missions rely on its columns, its 26 rows in this order, the numbers in `LOANS`, and the 3 libraries of 종로구.
+ * All other numbers are made up. If you replace the table with the published one, do so in all three starters, and
+ * adapt the missions.
  */
-import { numbersFrom, saveTable } from './made-up.mjs';
+import { saveTable, seededRandom } from './made-up.mjs';
 
 const LIBRARIES = {
   서울도서관: 1,
@@ -37,7 +38,7 @@ const LIBRARIES = {
 const LOANS = { 서울도서관: 1_565_412, 종로구: 298_381, 강남구: 7_284_906, 은평구: 6_035_251 };
 const BOOKS = { 서울도서관: 523_418 };
 
-const between = numbersFrom(2023);
+const between = seededRandom(2023);
 const rows = Object.entries(LIBRARIES).map(([name, libraries]) => {
   const loans = LOANS[name] ?? libraries * between(210_000, 430_000) + between(0, 999);
   const users = Math.round((loans * between(90, 260)) / 100);

@@ -1,8 +1,8 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 
-/** Draws whole numbers that look like chance and are the same in every run. */
-export function numbersFrom(seed) {
+/** Returns a function that draws whole numbers from `low` to `high`, the same ones in every run. */
+export function seededRandom(seed) {
   let state = seed;
   return (low, high) => {
     state = (state * 48_271) % 2_147_483_647;
@@ -10,10 +10,10 @@ export function numbersFrom(seed) {
   };
 }
 
-/** Saves a table in each of the starters: `packs` is a list such as `zolt-project/starter/data/samples`. */
-export function saveTable(name, rows, packs) {
+/** Saves a table as CSV in one or more folders below `src/packs`, such as `zolt-project/starter/data/samples`. */
+export function saveTable(name, rows, folders) {
   const csv = rows.map((row) => `${row.join(',')}\n`).join('');
-  for (const folder of packs) {
+  for (const folder of folders) {
     const path = join(import.meta.dirname, '../src/packs', folder, name);
     mkdirSync(dirname(path), { recursive: true });
     writeFileSync(path, csv);

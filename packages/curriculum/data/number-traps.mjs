@@ -1,15 +1,15 @@
 /**
- * Makes the practice tables of the number traps: `node packages/curriculum/data/number-traps.mjs`.
+ * Generates the practice tables about number traps: `node packages/curriculum/data/number-traps.mjs`.
  *
- * Of the subway table the missions rely on its columns, on 24 rows, and on who boards in the first and the last.
- * Of the park table they rely on everything: each oddly written value is there to be found. Whoever has the
- * published subway table can put it in the place of the file.
+ * The missions rely on the subway table's columns, its 24 rows, and the boarding numbers in its first and last row.
+ * They rely on the whole park table, because students look for its oddly written values. If you replace the subway
+ * table with the published one, adapt the missions.
  */
-import { numbersFrom, saveTable } from './made-up.mjs';
+import { saveTable, seededRandom } from './made-up.mjs';
 
 const STARTER = ['data-number-traps/starter/data'];
 
-/** Each row is one line at one station, as `line station boarding`. */
+/** `[line, station, boarding passengers]`. A missing number is drawn at random. */
 const STOPS = [
   ['우이신설선', '신설동', 2_410],
   ['공항철도 1호선', '서울역'],
@@ -37,7 +37,7 @@ const STOPS = [
   ['1호선', '동대문', 14_541],
 ];
 
-const between = numbersFrom(2026);
+const between = seededRandom(2026);
 const rides = STOPS.map(([line, station, known]) => {
   const boarding = known ?? between(2_600, 29_000);
   const leaving = Math.round((boarding * between(88, 113)) / 100);

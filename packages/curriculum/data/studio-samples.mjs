@@ -1,11 +1,11 @@
 /**
- * Makes the studio's practice tables: `node packages/curriculum/data/studio-samples.mjs`. The fourth one comes
- * from `library-usage.mjs`.
+ * Generates three of the studio's practice tables: `node packages/curriculum/data/studio-samples.mjs`. The fourth table
+ * comes from `library-usage.mjs`.
  *
- * The missions rely on the names of the files, their row counts and what one row is. All values are made up.
- * Whoever has the published tables can put them in their place.
+ * All values are made up. The missions rely on the names of the files, their row counts and what one row stands for.
+ * Published tables that match in these points can replace the files.
  */
-import { numbersFrom, saveTable } from './made-up.mjs';
+import { saveTable, seededRandom } from './made-up.mjs';
 
 const SAMPLES = ['zolt-project/starter/data/samples'];
 
@@ -15,14 +15,14 @@ const DISTRICTS = [
   '마포구', '양천구', '강서구', '구로구', '금천구', '영등포구', '동작구', '관악구', '서초구', '강남구', '송파구', '강동구',
 ];
 
-/** How much dust the air of each hour carries, compared with the day's mean, in percent. */
+/** Dust in each hour of the day, in percent of the day's mean. */
 const HOURS = [
   92, 90, 88, 86, 87, 91, 98, 108, 118, 122, 119, 113, 107, 102, 97, 93, 92, 95, 101, 106, 107, 104, 99, 95,
 ];
 
-const between = numbersFrom(2025);
-/** One of the things, each as often as its weight says. */
-function oneOf(weights) {
+const between = seededRandom(2025);
+/** Draws one of the names at random. `weights` maps each name to its weight. */
+function drawWeighted(weights) {
   let left = between(
     1,
     Object.values(weights).reduce((sum, weight) => sum + weight),
@@ -32,8 +32,8 @@ function oneOf(weights) {
     return left <= 0;
   });
 }
-/** A value that is missing once in so many times. */
-const mostly = (value, once) => (between(1, once) === 1 ? '' : value);
+/** Returns the value, or an empty cell with a chance of 1 in `oneIn`. */
+const sometimesEmpty = (value, oneIn) => (between(1, oneIn) === 1 ? '' : value);
 
 const stationDust = DISTRICTS.map(() => between(84, 118));
 let dayDust = 45;
@@ -44,7 +44,7 @@ const airRows = Array.from({ length: 31 }, (_, day) => {
       const dust = Math.round((dayDust * hourDust * stationDust[index] * between(85, 115)) / 1_000_000);
       const fineDust = Math.round((dust * between(45, 65)) / 100);
       const date = `2025-03-${String(day + 1).padStart(2, '0')}`;
-      return [date, hour, station, mostly(dust, 150), mostly(fineDust, 150)];
+      return [date, hour, station, sometimesEmpty(dust, 150), sometimesEmpty(fineDust, 150)];
     }),
   );
 }).flat();
@@ -58,9 +58,9 @@ const zonesIn = Object.fromEntries(DISTRICTS.map((district) => [district, betwee
 const FACILITIES = { 초등학교: 38, 어린이집: 30, 유치원: 27, 학원: 3, 특수학교: 2 };
 const zoneRows = Array.from({ length: 1_630 }, (_, index) => [
   index + 1,
-  oneOf(zonesIn),
-  oneOf(FACILITIES),
-  mostly(between(1996, 2025) + between(0, 1), 80),
+  drawWeighted(zonesIn),
+  drawWeighted(FACILITIES),
+  sometimesEmpty(between(1996, 2025) + between(0, 1), 80),
 ]);
 saveTable(
   'seoul-child-safety-zones-2026-06.csv',
@@ -69,7 +69,7 @@ saveTable(
 );
 
 const placesIn = Object.fromEntries(DISTRICTS.map((district) => [district, between(10, 50)]));
-/** Each sport with how common it is, and the smallest and largest floor in square metres. */
+/** `[weight, smallest area, largest area]` of each sport. Areas are in square metres. */
 const SPORTS = {
   테니스장: [20, 650, 5_200],
   축구장: [16, 4_800, 8_400],
@@ -80,10 +80,10 @@ const SPORTS = {
   수영장: [8, 500, 3_800],
   족구장: [6, 200, 600],
 };
-const common = Object.fromEntries(Object.entries(SPORTS).map(([sport, [weight]]) => [sport, weight]));
+const sportWeights = Object.fromEntries(Object.entries(SPORTS).map(([sport, [weight]]) => [sport, weight]));
 const placeRows = Array.from({ length: 709 }, (_, index) => {
-  const sport = oneOf(common);
+  const sport = drawWeighted(sportWeights);
   const [, smallest, largest] = SPORTS[sport];
-  return [index + 1, oneOf(placesIn), sport, mostly(between(smallest, largest), 40)];
+  return [index + 1, drawWeighted(placesIn), sport, sometimesEmpty(between(smallest, largest), 40)];
 });
 saveTable('seoul-public-sports-facilities-2024.csv', [['번호', '구', '종목', '면적'], ...placeRows], SAMPLES);

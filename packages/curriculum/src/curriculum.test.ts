@@ -12,7 +12,7 @@ const LANGUAGES = ['ko', 'en'] as const;
 const { PROJECT_PACKS, ...tables } = projects;
 const packFolder = (id: string) => join(import.meta.dirname, 'packs', id);
 
-test('would pass as a delivered curriculum', () => {
+test('is valid as a delivered curriculum', () => {
   const lessons = PACKS.flatMap(({ id }) => {
     const folder = join(packFolder(id), 'lessons');
     return existsSync(folder) ? readdirSync(folder) : [];
@@ -35,7 +35,7 @@ test('would pass as a delivered curriculum', () => {
 describe.each(PACKS)('$id', (pack) => {
   const missions = missionsOf(pack);
 
-  test('quotes the sentence to send as the starter button has it, wherever it stands', () => {
+  test('has the exact message to send in the brief, in the first chip and in the advice of a check', () => {
     for (const { id, starter, brief, prompt, checks } of missions) {
       if (!starter) continue;
       for (const language of LANGUAGES) {
@@ -47,7 +47,7 @@ describe.each(PACKS)('$id', (pack) => {
     }
   });
 
-  test('says everything in both languages', () => {
+  test('has every text in both languages', () => {
     const oneLanguage = JSON.stringify(pack, (_key, value) =>
       value && typeof value === 'object' && ('ko' in value || 'en' in value) && !(value.ko && value.en)
         ? 'MISSING'
@@ -56,7 +56,7 @@ describe.each(PACKS)('$id', (pack) => {
     expect(oneLanguage).not.toContain('MISSING');
   });
 
-  test('writes no Markdown where it would show as it is', () => {
+  test('has no Markdown in texts that are shown as plain text', () => {
     const plain = missions.flatMap(({ title, summary, answer, prompt, checks }) => [
       ...[title, summary, answer?.label, answer?.placeholder, prompt?.placeholder, ...(prompt?.chips ?? [])],
       ...checks.flatMap(({ name, whenFailed }) => [name, whenFailed]),
@@ -64,7 +64,7 @@ describe.each(PACKS)('$id', (pack) => {
     expect(plain.filter((label) => /[`*]/.test(`${label?.ko}${label?.en}`))).toEqual([]);
   });
 
-  test('gives checks that share an id the same words', () => {
+  test('has the same texts for checks that share an id', () => {
     for (const { id, name, whenFailed } of missions.flatMap(({ checks }) => checks)) {
       expect([id, name, whenFailed]).toEqual([
         id,
@@ -74,7 +74,7 @@ describe.each(PACKS)('$id', (pack) => {
     }
   });
 
-  test('lets no check pass on the fresh starter', () => {
+  test('fails every file check on the fresh starter', () => {
     const starter = join(packFolder(pack.id), 'starter');
     const files = Object.fromEntries(
       readdirSync(starter, { recursive: true, withFileTypes: true })

@@ -1,7 +1,7 @@
 import type { PackUnit } from '@zolt/agent-protocol/course/curriculum';
 import { byMission, PACKS } from './packs';
 
-/** How a pack's missions are grouped on its map; a pack that is not listed has no sections. */
+/** The sections on each pack's map, with their missions. Packs without sections are left out. */
 export const PACK_UNITS: Readonly<Record<string, PackUnit[]>> = Object.fromEntries(
   PACKS.flatMap(({ id, units }) => {
     const titled = units.flatMap(({ title, missions }) =>

@@ -39,7 +39,7 @@ afterAll(async () => {
 });
 
 test.for(FOLDERS.flatMap((folder) => readdirSync(folder)))(
-  '%s opens under the strict policy, in both languages, narrow and wide',
+  '%s opens under the content security policy, in both languages, narrow and wide',
   async (name) => {
     for (const [width, locale, colorScheme] of [
       [280, 'en-US', 'dark'], // the narrowest pane
@@ -49,7 +49,7 @@ test.for(FOLDERS.flatMap((folder) => readdirSync(folder)))(
       const page = await context.newPage();
       const problems: string[] = [];
       page.on('pageerror', ({ message }) => problems.push(message));
-      // Tells of what the policy refuses too, and of the icon, for which the browser asks by itself.
+      // Also reports files that the policy blocks. The icon may be missing: browsers request it by themselves.
       page.on('console', (message) => {
         const isAboutIcon = message.location().url.endsWith('/favicon.ico');
         if (message.type() === 'error' && !isAboutIcon) problems.push(message.text());
@@ -72,7 +72,7 @@ test.for(FOLDERS.flatMap((folder) => readdirSync(folder)))(
   },
 );
 
-test('copies what the student has switched on, in the language that they chose', async () => {
+test('copies the sentences that are switched on, in the chosen language', async () => {
   const page = await browser.newPage({ locale: 'en-US' });
   await page.goto(`${lessonsUrl}/ui-ux/index.html`);
   await page.getByRole('button', { name: '한국어' }).click();
@@ -86,7 +86,7 @@ test('copies what the student has switched on, in the language that they chose',
   await page.close();
 });
 
-test('asks about the counts that the shared table shows at that moment', async () => {
+test('updates the question when the counts in the shared table change', async () => {
   const page = await browser.newPage({ locale: 'en-US' });
   await page.goto(`${lessonsUrl}/eth-share-safely/index.html`);
   const question = page.locator('#behind');

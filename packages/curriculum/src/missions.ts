@@ -1,9 +1,9 @@
 import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import { ON_PAGE } from './form/checks';
-import { setting } from './form/contexts';
+import { missionContext } from './form/contexts';
 import { type Mission, missionSpec } from './form/mission';
 
-const personal = (task: string, dataset: string) => setting('personal', task, dataset, 'self');
+const personal = (task: string, dataset: string) => missionContext('personal', task, dataset, 'self');
 
 /** Practice missions that belong to no pack. */
 export const PRACTICE_MISSIONS: readonly Mission[] = [

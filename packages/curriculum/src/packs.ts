@@ -9,7 +9,7 @@ import { NEON_BREAKOUT } from './packs/neon-breakout/pack';
 import { SPACE_DODGER } from './packs/space-dodger/pack';
 import { ZOLT_PROJECT } from './packs/zolt-project/pack';
 
-/** In the order in which they are recommended. */
+/** In the recommended order. */
 export const PACKS: readonly Pack[] = [
   MINECRAFT_BUILD,
   ZOLT_PROJECT,
@@ -21,7 +21,7 @@ export const PACKS: readonly Pack[] = [
   SPACE_DODGER,
 ];
 
-/** A table with a row for each mission that has one. */
+/** Returns a table by mission id. Missions for which `rowOf` returns undefined are left out. */
 export function byMission<Row>(rowOf: (mission: Mission) => Row | undefined): Readonly<Record<string, Row>> {
   const rows = PACKS.flatMap(missionsOf).map((mission) => [mission.id, rowOf(mission)] as const);
   return Object.fromEntries(rows.filter((entry): entry is [string, Row] => entry[1] !== undefined));

@@ -8,14 +8,14 @@ import { byMission, PACKS } from './packs';
 export const PROJECT_PACKS: ProjectPack[] = PACKS.map(projectPack);
 
 export const MISSION_ARCHIVES = byMission(({ archive }) => archive);
-/** Where the preview serves the lesson that a mission opens. */
+/** The path at which the preview serves each mission's lesson. */
 export const MISSION_LESSONS = byMission(({ lesson }) => lesson && `__zolt/lessons/${lesson}/index.html`);
 export const MISSION_ARTIFACTS = byMission(({ artifact }) => artifact);
 export const MISSION_ANSWERS = byMission(({ answer }) => answer);
 export const MISSION_STARTERS = byMission(({ starter }) => starter);
 export const MISSION_PROMPTS = byMission(({ prompt }) => prompt);
 
-/** Missions that carry the same check share its words. */
+/** Texts by check id. Checks with the same id have the same texts, even in different missions. */
 export const VALIDATOR_LABELS = byCheck(({ name }) => name);
 export const VALIDATOR_WHEN_FAILED = byCheck(({ whenFailed }) => whenFailed);
 

@@ -12,7 +12,7 @@ const SPEC = {
   win: 'every brick is gone',
   restart: 'r',
 };
-/** How `restart.js` begins a game again, and whether `main.js` takes what it gives. */
+/** Complete and incomplete bodies of `restart()`. With `takesResult`, `main.js` replaces its state with the result. */
 const RESTARTS: [isWhole: boolean, body: string, takesResult?: boolean][] = [
   [true, 'Object.assign(state, createGame(seed));'],
   [true, "Object.assign(state, createGame(Date.now()), { status: 'playing', best: state.score });"],
@@ -21,7 +21,7 @@ const RESTARTS: [isWhole: boolean, body: string, takesResult?: boolean][] = [
   [false, 'const { score, ...game } = createGame(); Object.assign(state, game);'],
 ];
 /** What students like to add to any game: a start screen, a countdown, sounds and a best score. */
-const LIVELY_GAME = `
+const GAME_WITH_EXTRAS = `
 import * as game from './plain-game.js';
 export * from './plain-game.js';
 const sounds = new (window.AudioContext || window.webkitAudioContext)();
@@ -39,7 +39,10 @@ export function step(state, input, seconds) {
   beep.start(sounds.currentTime);
 }
 `;
-/** Has a start screen, holds each ball on the paddle for a key that only its page knows, and brings the next by itself. */
+/**
+ * A game that waits on a start screen, and again with every new ball on the paddle. Only the page handles the key press
+ * that launches the ball, which never happens in tests. After a lost ball, the game adds the next one by itself.
+ */
 const WAITING_GAME = `
 import * as game from './plain-game.js';
 export * from './plain-game.js';
@@ -81,8 +84,8 @@ function run(suite: string) {
   return { status, output: stdout, records: stdout.match(/^\{"harness":1,.*\}$/gm) ?? [] };
 }
 
-/** Puts the pack's starter into the project, and gives the finished game to try instead. */
-async function begin(pack: string): Promise<string> {
+/** Copies the pack's starter into the project. Returns the code of the finished game. */
+async function copyStarter(pack: string): Promise<string> {
   const folder = join(import.meta.dirname, '../packs', pack);
   await cp(join(folder, 'starter'), project, { recursive: true });
   await cp(join(import.meta.dirname, 'evals'), join(project, 'evals'), { recursive: true });
@@ -101,10 +104,10 @@ describe.each([
 ])('%s', (pack, features) => {
   let finished = '';
   beforeEach(async () => {
-    finished = await begin(pack);
+    finished = await copyStarter(pack);
   });
 
-  test('fails every suite at first, and says why in one record', () => {
+  test('fails every suite on the starter, and explains each failure in both languages', () => {
     for (const suite of ['spec', 'core', 'bughunt', 'feature', 'release']) {
       const { status, records } = run(suite);
       expect([suite, status, records.length]).toEqual([suite, 1, 1]);
@@ -114,7 +117,7 @@ describe.each([
     }
   });
 
-  test('passes a finished game, with any of the features in place', () => {
+  test('passes a finished game with each feature, and a game with extras such as a countdown', () => {
     write('src/restart.js', restartWith('Object.assign(state, createGame(seed));'));
     for (const feature of features) {
       write('src/game.js', finished.replace("'none'", `'${feature}'`));
@@ -122,11 +125,11 @@ describe.each([
       expect([feature, run('release').status]).toEqual([feature, 0]);
     }
     renameSync(join(project, 'src/game.js'), join(project, 'src/plain-game.js'));
-    write('src/game.js', LIVELY_GAME);
+    write('src/game.js', GAME_WITH_EXTRAS);
     expect(run('release').output).not.toContain('✗');
   });
 
-  test('knows a whole restart, however it is written', () => {
+  test('accepts a complete restart in several forms, and refuses an incomplete one', () => {
     write('src/game.js', finished);
     expect(run('bughunt').status, 'the problem that came with the game').toBe(1);
     const main = readFileSync(join(project, 'src/main.js'), 'utf8');
@@ -141,7 +144,7 @@ describe.each([
     expect(run('bughunt').output).toContain('put what R does into that file');
   });
 
-  test('says what is wrong when a game begins with other lives', () => {
+  test('reports a game that does not begin with 3 lives', () => {
     write(
       'src/starter-game.js',
       readFileSync(join(project, 'src/starter-game.js'), 'utf8').replace('lives: 3', 'lives: 5'),
@@ -150,7 +153,7 @@ describe.each([
     expect(run('core').output.match(/✗.*/g)).toEqual([expect.stringContaining('begin with 3 lives')]);
   });
 
-  test('does not take the word of a feature that is not there', () => {
+  test('fails the feature suite if the game lacks the chosen feature', () => {
     write('src/game.js', finished);
     for (const feature of [...features, 'constructor', undefined]) {
       writeSpec({ ...SPEC, feature });
@@ -177,16 +180,16 @@ describe.each([
   });
 });
 
-test('begins a game by its flags, and leaves alone those that the game needs or sets itself', async () => {
-  write('src/plain-game.js', await begin('neon-breakout'));
+test('starts a game that waits for a key, and leaves alone the flags that the game needs or sets itself', async () => {
+  write('src/plain-game.js', await copyStarter('neon-breakout'));
   write('src/game.js', WAITING_GAME);
   expect(run('core').output).not.toContain('✗');
 });
 
-test('finds out that the meteors come from numbers which cannot be had again', async () => {
+test('reports meteors that are placed with Math.random()', async () => {
   write(
     'src/game.js',
-    (await begin('space-dodger')).replaceAll('nextRandom(state) * WIDTH', 'Math.random() * WIDTH'),
+    (await copyStarter('space-dodger')).replaceAll('nextRandom(state) * WIDTH', 'Math.random() * WIDTH'),
   );
   const { output } = run('core');
   expect(output).toContain('Math.random()');
@@ -202,8 +205,8 @@ test.each([
   ['is won', { ...SPEC, win: '' }],
   ['is won', { ...SPEC, win: '...' }],
   ['needs R', { ...SPEC, restart: 'Space' }],
-])('finds the rules under any names, and misses "%s"', async (missing, spec) => {
-  await begin('neon-breakout');
+])('finds the rules under any names, and reports a missing one: "%s"', async (missing, spec) => {
+  await copyStarter('neon-breakout');
   writeSpec(spec);
   const failures = run('spec').output.match(/✗.*/g);
   expect(failures).toEqual(missing ? [expect.stringContaining(missing)] : null);

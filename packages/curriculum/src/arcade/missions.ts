@@ -6,20 +6,20 @@ import type {
 import type { Check, Mission } from '../form/mission';
 import { BLANK, type Line, text } from '../form/text';
 
-/** What the two games differ in. Their missions take the same steps, the second time at a higher level. */
+/** What differs between the two games. The steps of their missions are the same. */
 export interface ArcadeGame {
-  /** Of the mission ids. */
+  /** Prefix of the mission ids, such as `nb`. */
   prefix: string;
-  /** The page's title in the starter; a finished game has one of its own. */
+  /** The page's title in the starter. The last mission requires a different one. */
   title: string;
   context: (task: string) => MissionContext;
-  /** Added to every level that the first game aims at. */
+  /** How much higher the target levels are than in the first game. The level of `EXECUTION` stays the same. */
   extraLevel: number;
-  /** In the order of the missions. */
+  /** One brief for each mission, in order. */
   briefs: readonly LocalizedLabel[];
 }
 
-/** Ends the first brief: the checks look for the rules under any names. */
+/** Last paragraph of the first brief. The checks accept any names for the rules. */
 export const SPEC_FORM: Line = [
   '파일에는 규칙마다 이름과 값이 들어가요. `"lives": 3`처럼요. 이름은 마음대로 정해도 돼요.',
   'In the file, each rule has a name and a value, such as `"lives": 3`. The names are up to you.',
@@ -206,7 +206,7 @@ function secondary(capabilityId: string, targetLevel: number) {
   return { capabilityId, targetLevel, weight: 'secondary' as const };
 }
 
-/** A check that runs the game's own tests. */
+/** Returns a check that runs one suite of the game's tests. */
 function suite(
   id: string,
   capabilityId: string,

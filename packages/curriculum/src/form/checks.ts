@@ -2,10 +2,10 @@ import type { LocalizedLabel } from '@zolt/agent-protocol/course/mission-spec';
 import type { Check } from './mission';
 import { NOT_EMPTY } from './patterns';
 
-/** Looks at the page that a pack's missions grow together. */
+/** Common fields of the checks that search the project's page. */
 export const ON_PAGE = { type: 'file_state', target: 'index.html' } as const;
 
-/** Something stands in the answer box. How much or how well is not for a check to say. */
+/** Checks that the answer box is not blank, but not how much or how well the student wrote. */
 export function isAnswered(
   check: Pick<Check, 'id' | 'capabilityId' | 'name'> & { file: string; whatToWrite: LocalizedLabel },
 ): Check {

@@ -4,8 +4,12 @@ export function observed(value: string): ContextAxis {
   return { value, source: 'system_observed' };
 }
 
-/** What a pack's missions are about; each of them adds its task, and the data that it uses. */
-export function setting(domain: string, task: string, dataset: string, stakeholder: string): MissionContext {
+export function missionContext(
+  domain: string,
+  task: string,
+  dataset: string,
+  stakeholder: string,
+): MissionContext {
   return {
     domain: observed(domain),
     task: observed(task),

@@ -1,7 +1,7 @@
 import type { LocalizedLabel } from '@zolt/agent-protocol/course/mission-spec';
 import { paragraphs } from './text';
 
-/** Gives a pack's missions their guidance: the mission's own text, then the rules of the whole pack. */
+/** Returns a function that appends the pack's rules to the guidance of a mission. */
 export function guidanceWith(rules: LocalizedLabel): (ko: string, en: string) => LocalizedLabel {
   return (ko, en) => paragraphs({ ko, en }, rules);
 }

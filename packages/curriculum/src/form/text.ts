@@ -1,11 +1,11 @@
 import type { LocalizedLabel } from '@zolt/agent-protocol/course/mission-spec';
 
-/** One line in Korean and in English, or one that both have, such as a line of code. */
+/** One line in Korean and English, or a single string for both, such as a line of code. */
 export type Line = readonly [ko: string, en: string] | string;
 
 export const BLANK: Line = '';
 
-/** A text of several lines, both languages side by side. The card keeps single line breaks: wrap no paragraph. */
+/** Joins lines to a text in both languages. The mission card keeps single line breaks, so don't wrap paragraphs. */
 export function text(...lines: readonly Line[]): LocalizedLabel {
   const inOne = (language: 0 | 1) =>
     lines.map((line) => (typeof line === 'string' ? line : line[language])).join('\n');
@@ -13,14 +13,13 @@ export function text(...lines: readonly Line[]): LocalizedLabel {
 }
 
 /**
- * A sentence to send, as a line of its own, bold since examples are quoted too. Its constant is also the first chip of
- * the mission's prompt.
+ * Quotes a message that the student should send. Bold type tells it from example answers, which are quoted too.
  */
 export function quoted({ ko, en }: LocalizedLabel): Line {
   return [`> **${ko}**`, `> **${en}**`];
 }
 
-/** Several texts with a blank line between them. */
+/** Joins texts with a blank line between them. */
 export function paragraphs(...texts: readonly LocalizedLabel[]): LocalizedLabel {
   return {
     ko: texts.map(({ ko }) => ko).join('\n\n'),

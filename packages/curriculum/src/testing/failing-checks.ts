@@ -1,6 +1,6 @@
 import type { Mission } from '../form/mission';
 
-/** The ids of the checks that would fail on a project with these files; commands are not run. */
+/** Returns the ids of the file checks that fail for a project with these files. */
 export function failingChecks({ checks }: Mission, files: Readonly<Record<string, string>>): string[] {
   return checks
     .filter((check) => {

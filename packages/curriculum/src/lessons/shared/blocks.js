@@ -1,4 +1,4 @@
-/** The blocks of the block-building lessons as small pictures, drawn here because a lesson loads none. */
+/** Draws the blocks of the building lessons as small pictures, so that the lessons need no image files. */
 
 const PIXELS = 16;
 const SOIL = [134, 96, 67];
@@ -15,7 +15,7 @@ const COLOUR_AT = {
   lamp: (x, y) => (Math.min(x, y, 15 - x, 15 - y) < 1 ? [120, 84, 40] : [255, 214, 120]),
 };
 
-/** What the hotbar holds, from 1 to 5. */
+/** The blocks in the hotbar, from slot 1 to 5. */
 export const BLOCKS = [
   { kind: 'grass', name: { ko: '잔디', en: 'Grass' } },
   { kind: 'dirt', name: { ko: '흙', en: 'Dirt' } },
@@ -36,7 +36,7 @@ export function blockPicture(kind) {
   return canvas;
 }
 
-/** From 0 to 1, and the same every time, so that a block doesn't flicker when it is drawn again. */
+/** Returns a number from 0 to 1, always the same for a pixel, so that redrawn blocks don't flicker. */
 function grain(x, y) {
   const wave = Math.sin(x * 12.9898 + y * 78.233) * 43758.5453;
   return wave - Math.floor(wave);

@@ -1,8 +1,8 @@
 import { both, make } from './lesson.js';
 
 /**
- * Puts a button for each thing into `parent`. One of them is chosen, at first the first one, and `onChoose`
- * hears which, also at once.
+ * Adds a button for each thing to `parent`. One button is always selected, initially the first. Calls `onChoose` with
+ * the selected thing, initially and after every click.
  *
  * @template {{ name: { ko: string, en: string } }} Thing
  * @param {HTMLElement} parent
@@ -26,7 +26,7 @@ export function chooseOne(parent, things, onChoose) {
 }
 
 /**
- * Something to answer, as an element: `about` says what, and below the buttons stands what the pressed one says.
+ * Returns an element with the question `about` and a button for each answer. Pressing a button shows its reply, `says`.
  *
  * @param {(Node | string)[]} about
  * @param {{ name: Texts, says: Texts }[]} answers

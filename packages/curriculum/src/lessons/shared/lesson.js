@@ -1,8 +1,8 @@
 /**
- * What all lessons share: the language switch, copy buttons, and a hand for pictures that a script draws.
+ * Shared by all lessons: the language switch, copy buttons, and helpers for scripts that draw.
  *
- * A lesson is a folder with an `index.html`, served under a policy that lets it load nothing but its own
- * files, the files here, and `data:` pictures:
+ * A lesson is a folder with an `index.html`. Because of the content security policy, the page may load only its own
+ * files, the files in this folder, and `data:` pictures:
  *
  *     <!doctype html>
  *     <html lang="ko">
@@ -23,10 +23,10 @@
  *       </body>
  *     </html>
  *
- * Every text stands there twice, marked with its language, and the page shows one of them. A script writes
- * with `both({ ko, en })`, which needs no second look when the language changes.
+ * Write every text in both languages, marked with `lang`. The page shows only the chosen language. Scripts create such
+ * texts with `both({ ko, en })`.
  *
- * `<button data-copies="ID"></button>` copies the text that is seen in the element with that id.
+ * `<button data-copies="ID"></button>` copies the visible text of the element with that id.
  */
 
 const LANGUAGES = { ko: '한국어', en: 'English' };
@@ -41,7 +41,7 @@ const darkTheme = matchMedia('(prefers-color-scheme: dark)');
 /** The language that the student reads: 'ko' or 'en'. */
 export const language = () => root.lang;
 
-/** Both texts in one piece, of which the page shows the right one. */
+/** Returns a fragment with the text in both languages. The page shows only the chosen language. */
 export function both(texts) {
   const piece = new DocumentFragment();
   for (const lang of Object.keys(LANGUAGES)) {
@@ -50,24 +50,24 @@ export function both(texts) {
   return piece;
 }
 
-/** A new element: `make('td', { className: 'top' }, both(name))`. */
+/** Creates an element, such as `make('td', { className: 'top' }, both(name))`. */
 export function make(tag, properties, ...children) {
   const element = Object.assign(document.createElement(tag), properties);
   element.append(...children);
   return element;
 }
 
-/** A colour of `lesson.css` as it is now, for a canvas: `colour('accent')`. */
+/** Returns a colour of `lesson.css` in the current theme, for drawing: `colour('accent')`. */
 export const colour = (name) => getComputedStyle(root).getPropertyValue(`--${name}`);
 
-/** Draws now, and again whenever the language or the theme changes. */
+/** Calls `draw` now, and again whenever the language or the theme changes. */
 export function keepDrawn(draw) {
   draw();
   root.addEventListener('languagechange', draw);
   darkTheme.addEventListener('change', draw);
 }
 
-function speak(lang) {
+function setLanguage(lang) {
   root.lang = lang;
   document.title = document.querySelector(`h1 [lang="${lang}"]`)?.textContent ?? '';
   for (const button of document.querySelectorAll('.languages button')) {
@@ -76,7 +76,7 @@ function speak(lang) {
   root.dispatchEvent(new Event('languagechange'));
 }
 
-/** A selection can be copied without asking for any right, and stays for the student where that fails. */
+/** Copies by selecting the text, which needs no permission. If that fails, the student can press Ctrl+C. */
 function copy(button) {
   getSelection().selectAllChildren(document.getElementById(button.dataset.copies));
   button.replaceChildren(both(document.execCommand('copy') ? COPIED : SELECTED));
@@ -87,7 +87,7 @@ const languages = Object.assign(document.createElement('div'), { className: 'lan
 for (const [lang, name] of Object.entries(LANGUAGES)) {
   const button = Object.assign(document.createElement('button'), { textContent: name });
   button.dataset.language = lang;
-  button.addEventListener('click', () => speak(lang));
+  button.addEventListener('click', () => setLanguage(lang));
   languages.append(button);
 }
 document.querySelector('h1')?.after(languages);
@@ -98,6 +98,6 @@ for (const button of document.querySelectorAll('[data-copies]')) {
   button.addEventListener('click', () => copy(button));
 }
 
-/** The app names the language that was chosen for it. */
+/** The app passes its language in the page's URL. */
 const chosen = new URLSearchParams(location.search).get('lang') ?? navigator.language;
-speak(chosen.startsWith('ko') ? 'ko' : 'en');
+setLanguage(chosen.startsWith('ko') ? 'ko' : 'en');

@@ -1,12 +1,12 @@
 import { both } from './lesson.js';
 
 /**
- * Fills `#switches` with a switch for each thing that a scene can do, and `#sentences` with what the student
- * can say to an agent to get it. `onSwitch` hears of every change.
+ * Adds a switch for each feature of a scene to `#switches`. While a switch is on, `#sentences` shows how to ask an AI
+ * for that feature. Calls `onSwitch` after every change.
  *
  * @param {{ id: string, name: Texts, sentence: Texts }[]} things
  * @param {(id: string, isOn: boolean) => void} onSwitch
- * @returns {Record<string, boolean>} which of them are on, kept up to date
+ * @returns {Record<string, boolean>} whether each switch is on, by id; always up to date
  * @typedef {{ ko: string, en: string }} Texts
  */
 export function sentenceSwitches(things, onSwitch = () => {}) {
@@ -26,7 +26,7 @@ export function sentenceSwitches(things, onSwitch = () => {}) {
       input.role = 'switch';
       input.addEventListener('change', () => {
         isOn[id] = input.checked;
-        // After a click with the mouse the keys belong to the scene again.
+        // After a mouse click, the switch gives up the focus, so that keys control the scene again.
         if (!input.matches(':focus-visible')) input.blur();
         showSentences();
         onSwitch(id, input.checked);

@@ -1,3 +1,4 @@
-import { setting } from '../../form/contexts';
+import { missionContext } from '../../form/contexts';
 
-export const ethicsData = (task: string, dataset: string) => setting('data-ethics', task, dataset, 'self');
+export const ethicsData = (task: string, dataset: string) =>
+  missionContext('data-ethics', task, dataset, 'self');

@@ -8,17 +8,18 @@ const MISSIONS = missionsOf(DATA_BEFORE_SHARING);
 const FINISHED = folderAfter(8, 'ko');
 const PAGE = FINISHED['index.html'] ?? '';
 
-const open = (files: Record<string, string>) => MISSIONS.flatMap((mission) => failingChecks(mission, files));
+const failuresIn = (files: Record<string, string>) =>
+  MISSIONS.flatMap((mission) => failingChecks(mission, files));
 
 test.each(['ko', 'en'] as const)(
-  'turns each check green with its mission, and not before (%s)',
+  'fails the checks of a mission before it is done, and passes them afterwards (%s)',
   (language) => {
     for (const [index, mission] of MISSIONS.entries()) {
       const toDo = mission.checks.map(({ id }) => id).filter((id) => !/-(kept|still-shareable)$/.test(id));
       expect(failingChecks(mission, folderAfter(index, language)), mission.id).toEqual(toDo);
       expect(failingChecks(mission, folderAfter(index + 1, language)), mission.id).toEqual([]);
     }
-    expect(open(folderAfter(8, language))).toEqual([]);
+    expect(failuresIn(folderAfter(8, language))).toEqual([]);
   },
 );
 
@@ -46,9 +47,9 @@ test.each([
   ['signup', ['ds2-7-signup-shown', 'ds2-8-sections-kept']],
   ['consent', ['ds2-7-consent-fixed', 'ds2-8-sections-kept']],
   ['card', ['ds2-8-card-pinned', 'ds2-8-no-record-numbers']],
-])('misses the section eth-%s, even when the contents list still names it', (id, missing) => {
+])('reports the missing section eth-%s, even if the page still links to it', (id, missing) => {
   const page = PAGE.replace(new RegExp(`<section id="eth-${id}">[\\s\\S]*?</section>`), '');
-  expect(open({ ...FINISHED, 'index.html': page })).toEqual(missing);
+  expect(failuresIn({ ...FINISHED, 'index.html': page })).toEqual(missing);
 });
 
 const BOARD = ['ds2-5-board-shareable', 'ds2-6-board-still-shareable', 'ds2-8-board-still-shareable'];
@@ -69,9 +70,9 @@ describe.each([
   ['found', 'BR05, R31, 13번 줄었다, 13번 줄인 기록, narrow 3, thirteenth row, 1979년생', []],
   ['card', '<!-- R30 -->', [NUMBERS]],
 ] as const)('in eth-%s', (id, text, failing) => {
-  test(`${text.slice(0, 60)} leaves open ${failing.join(', ') || 'nothing'}`, () => {
+  test(`${text.slice(0, 60)} fails ${failing.join(', ') || 'nothing'}`, () => {
     const page = PAGE.replace(`<section id="eth-${id}">`, `$&${text}`);
-    expect(open({ ...FINISHED, 'index.html': page })).toEqual(failing);
+    expect(failuresIn({ ...FINISHED, 'index.html': page })).toEqual(failing);
   });
 });
 
@@ -79,14 +80,14 @@ test.each([
   ['1,565,412', '', ['ds2-1-first-last-values']],
   ['연습용 화면이에요 — 일부러', '연습용 자전거 앱, 일부러', ['ds2-7-signup-shown']],
   ['연습용으로 지어낸 기록이에요', '공개 글이에요', ['ds2-3-board-shown']],
-])('notices that %s is gone', (piece, other, failing) => {
+])('reports that %s is missing', (piece, other, failing) => {
   expect(PAGE).toContain(piece);
-  expect(open({ ...FINISHED, 'index.html': PAGE.replace(piece, other) })).toEqual(failing);
+  expect(failuresIn({ ...FINISHED, 'index.html': PAGE.replace(piece, other) })).toEqual(failing);
 });
 
-test('takes an answer box with nothing but blanks for empty', () => {
+test('treats an answer box with only whitespace as empty', () => {
   const blank = Object.fromEntries(Object.keys(FINISHED).map((file) => [file, ' \n\n']));
-  expect(open({ ...blank, 'index.html': PAGE })).toEqual([
+  expect(failuresIn({ ...blank, 'index.html': PAGE })).toEqual([
     'ds2-2-stop-not-empty',
     'ds2-3-guess-not-empty',
     'ds2-4-found-not-empty',

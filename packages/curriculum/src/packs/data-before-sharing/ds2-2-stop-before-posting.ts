@@ -1,5 +1,5 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
-import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
+import { EXAMPLE_INTRO, GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ethicsData } from './context';
@@ -109,7 +109,7 @@ export const STOP_BEFORE_POSTING: Mission = {
     BLANK,
     ['## 이렇게 써요', '## What an answer looks like'],
     BLANK,
-    ONLY_THE_SHAPE,
+    EXAMPLE_INTRO,
     BLANK,
     [
       '> 빠진 것: 급식 설문을 점심시간에 급식실에서만 했다.',

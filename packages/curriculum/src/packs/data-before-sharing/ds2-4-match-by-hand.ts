@@ -1,5 +1,5 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
-import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
+import { EXAMPLE_INTRO, GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ethicsData } from './context';
@@ -16,7 +16,7 @@ const SHOW_ROW = {
   en: 'Show me the row with record number R○○ again',
 };
 
-/** The record table stands on the same page in file order, so a row number gives a row away too. */
+/** Row numbers give a record away too, because the table on the page keeps the order of the file. */
 const ROW_NUMBERS = [
   String.raw`\d{1,2}\s*번\s*째?\s*줄(?![었였어여]|이니|인|일|임)`,
   String.raw`(?<![A-Za-z])(?:[Rr]ow|[Ll]ine)s?\s*\d`,
@@ -157,7 +157,7 @@ export const MATCH_BY_HAND: Mission = {
     BLANK,
     ['## 이렇게 써요', '## What an answer looks like'],
     BLANK,
-    ONLY_THE_SHAPE,
+    EXAMPLE_INTRO,
     BLANK,
     ['> 쓴 단서: 수영 모자 색, 온 요일', '> Clues I used: colour of the swimming cap, day of the visit'],
     ['> 좁혀 간 순서: 모자 색 9줄 → 요일 4줄', '> How I narrowed it down: cap 9 rows → day 4 rows'],

@@ -1,5 +1,5 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
-import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
+import { EXAMPLE_INTRO, GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ethicsData } from './context';
@@ -142,7 +142,7 @@ export const SHARING_RULES: Mission = {
     BLANK,
     ['## 이렇게 써요', '## What an answer looks like'],
     BLANK,
-    ONLY_THE_SHAPE,
+    EXAMPLE_INTRO,
     BLANK,
     ['> 뺄 칸: 모자 색, 사물함 번호', '> Columns to drop: cap colour, locker number'],
     ['> 표의 가로줄과 세로줄: 요일, 시간대', '> Rows and columns of the table: day, time band'],

@@ -1,5 +1,5 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
-import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
+import { EXAMPLE_INTRO, GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { ethicsData } from './context';
@@ -125,7 +125,7 @@ export const TRY_AGAIN: Mission = {
     BLANK,
     ['## 이렇게 써요', '## What an answer looks like'],
     BLANK,
-    ONLY_THE_SHAPE,
+    EXAMPLE_INTRO,
     BLANK,
     ['> 맞춰 본 단서: 모자 색, 온 요일', '> Clues I tried: cap colour, day of the visit'],
     ['> 다시 찾았나: 모자 색 칸이 없어서 못 찾았다.', '> Found again: no, the cap colours are gone.'],

@@ -1,5 +1,5 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
-import { GROWING_PAGE, ONLY_THE_SHAPE, WHAT_GOES_ONLINE } from '../../form/growing-page';
+import { EXAMPLE_INTRO, GROWING_PAGE, WHAT_GOES_ONLINE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { holdsAll } from '../../form/patterns';
 import { BLANK, quoted, text } from '../../form/text';
@@ -121,7 +121,7 @@ export const RECHECK_CARD: Mission = {
     BLANK,
     ['## 이렇게 써요', '## What an answer looks like'],
     BLANK,
-    ONLY_THE_SHAPE,
+    EXAMPLE_INTRO,
     BLANK,
     [
       '> 점검 질문: 사진에 나온 친구에게 물어봤나? 배경에 이름표가 보이나?',

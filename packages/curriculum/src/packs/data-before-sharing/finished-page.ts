@@ -11,7 +11,7 @@ const rowsOf = (name: string) =>
     .split('\n')
     .map((line) => line.split(','));
 
-/** For tests: the student's folder after so many missions, as a good agent would have it. */
+/** For tests: returns the files of a project that has passed the first `missions` missions. */
 export function folderAfter(missions: number, language: Language): Files {
   const say = (ko: string, en: string) => (language === 'ko' ? ko : en);
   const answers = Object.fromEntries(
@@ -161,7 +161,7 @@ function loansChart(): string {
   return `<svg viewBox="0 0 560 520" font-size="12">\n${bars.join('\n')}\n</svg>`;
 }
 
-/** By the rules of the answer below: borrowing times in three bands, fewer than 3 rentals masked. */
+/** Counts rentals by the student's rules in `ANSWERS`: times in three bands, counts below 3 masked. */
 function countsByPlaceAndBand(language: Language): string[][] {
   const bands =
     language === 'ko'
@@ -206,7 +206,7 @@ ${lines(5)
 </div>`;
 }
 
-/** What a student might write in each answer box, and in which mission. */
+/** Example answers by file, with the mission that asks for each answer. */
 const ANSWERS: Record<Language, Record<string, [mission: number, answer: string]>> = {
   ko: {
     'stop.md': [

@@ -1,4 +1,4 @@
-import { setting } from '../../form/contexts';
+import { missionContext } from '../../form/contexts';
 
 export const libraryData = (task: string, dataset = 'seoul-library-usage-2018-2023') =>
-  setting('public-library', task, dataset, 'self');
+  missionContext('public-library', task, dataset, 'self');

@@ -11,7 +11,7 @@ const PAGE = FINISHED['index.html'] ?? '';
 const section = (name: string) => new RegExp(`<section id="ds-${name}">[\\s\\S]*?</section>`);
 
 test.each(['ko', 'en'] as const)(
-  'turns each check green with its mission, and not before (%s)',
+  'fails the checks of a mission before it is done, and passes them afterwards (%s)',
   (language) => {
     for (const [index, mission] of MISSIONS.entries()) {
       const toDo = mission.checks.map(({ id }) => id).filter((id) => !id.endsWith('-kept'));
@@ -35,7 +35,7 @@ test.each([
   ['ds1-8-sections-kept', 'ai-map', 'id="ds-ai-map"'],
 ])('%s fails when "%s" lacks %s', (id, name, piece) => {
   const page = PAGE.replace(section(name), (text) => text.replaceAll(piece, ''));
-  expect(open(id, page)).toBe(true);
+  expect(fails(id, page)).toBe(true);
 });
 
 const CHART = '<svg></svg>';
@@ -72,12 +72,12 @@ test.each([
     ['<p id="ds-source">KOGL Type 1, OA-22644', '<p id="ds-source">OA-22644<p id="ds-first">공공누리'],
     ['<p id="ds-first">OA-22644, KOGL', `<p id="ds-source">OA-22644${'x'.repeat(3_000)}KOGL`],
   ],
-])('%s accepts and refuses', (id, accepted, refused) => {
-  expect(accepted.filter((page) => open(id, page))).toEqual([]);
-  expect(refused.filter((page) => !open(id, page))).toEqual([]);
+])('%s accepts and refuses the right pages', (id, accepted, refused) => {
+  expect(accepted.filter((page) => fails(id, page))).toEqual([]);
+  expect(refused.filter((page) => !fails(id, page))).toEqual([]);
 });
 
-function open(id: string, page: string): boolean {
+function fails(id: string, page: string): boolean {
   const mission = MISSIONS.find(({ checks }) => checks.some((check) => check.id === id));
   return mission !== undefined && failingChecks(mission, { ...FINISHED, 'index.html': page }).includes(id);
 }

@@ -16,7 +16,7 @@ const LABEL = {
   en: 'Put my labels from shapes.md under the three shapes, word for word',
 };
 const AROUND_ME = { ko: '내 주변의 비정형 데이터', en: 'Unstructured data around me' };
-/** Keys as a page may hold them, in plain text or escaped. */
+/** A quotation mark around a JSON key, plain or escaped for HTML. */
 const QUOTE = '(?:"|&quot;|&#34;)';
 
 const GUIDANCE = text(

@@ -11,8 +11,8 @@ const WRITE_HISTORY = {
   ko: 'history.md를 넣어서 페이지 맨 아래에 데이터 이력서를 만들어 줘. 데이터 번호와 공공누리 유형도 적어 줘',
   en: 'Add the data’s history at the bottom, with my history.md, the dataset number and the KOGL type',
 };
-/** The piece stands near the beginning of the history. */
-const names = (piece: string) => String.raw`(?=(?:(?!${PAGE.has('source')})[\s\S]){0,3000}?${piece})`;
+/** Matches if the piece comes soon after the start of the section about the data's history. */
+const mentions = (piece: string) => String.raw`(?=(?:(?!${PAGE.has('source')})[\s\S]){0,3000}?${piece})`;
 
 const GUIDANCE = text(
   [
@@ -169,7 +169,7 @@ export const WHERE_FROM: Mission = {
       ...ON_PAGE,
       id: 'ds1-6-source-section',
       capabilityId: 'evidence.literacy',
-      pattern: `${PAGE.has('source')}${names('OA-22644')}${names('(?:공공누리|KOGL|Korea Open Government Licen[cs]e)')}`,
+      pattern: `${PAGE.has('source')}${mentions('OA-22644')}${mentions('(?:공공누리|KOGL|Korea Open Government Licen[cs]e)')}`,
       name: {
         ko: '이력서에 데이터 번호와 공공누리 표시가 있나요?',
         en: 'The history gives the dataset number and the KOGL licence',

@@ -18,7 +18,7 @@ const PLACES = ROWS.map(([name = '', libraries, loans]) => ({
   perLibrary: Math.round((Number(loans) * 10) / Number(libraries)) / 10,
 }));
 
-/** The one row that is no district, which the student leaves out. */
+/** The only row that is not a district, so the student leaves it out. */
 const LEFT_OUT = '서울도서관';
 const BY_LOANS = PLACES.toSorted((one, other) => other.loans - one.loans);
 const PER_LIBRARY = PLACES.filter(({ name }) => name !== LEFT_OUT).toSorted(
@@ -27,19 +27,19 @@ const PER_LIBRARY = PLACES.filter(({ name }) => name !== LEFT_OUT).toSorted(
 const FIRST_TOP = BY_LOANS[0]?.name;
 const TOP_NOW = PER_LIBRARY[0]?.name;
 
-/** For tests: the student's folder after so many missions, as a good agent would have it. */
+/** For tests: returns the files of a project that has passed the first `missions` missions. */
 export function folderAfter(missions: number, language: Language): Record<string, string> {
   const say = (ko: string, en: string) => (language === 'ko' ? ko : en);
   const answers = Object.fromEntries(
     ANSWERS.slice(0, Math.max(0, missions - 1)).map(([file, ko, en]) => [file, say(ko, en)]),
   );
   const quote = (file: string) => `<blockquote>${answers[file]}</blockquote>`;
-  /** The student's words on a line of an answer, without its head. */
+  /** Returns a line of an answer, without the label before the colon. */
   const words = (file: string, line: number) => answers[file]?.split('\n')[line]?.replace(/^[^:]*: /, '');
   const practice = say('연습용으로 지어낸 데이터.', 'Made-up practice data.');
   const licence = say('공공누리 제1유형', 'KOGL Type 1');
 
-  // From the top of the finished page to its end.
+  // In page order.
   const sections: [mission: number, id: string, heading: string, body: () => string][] = [
     [
       8,
@@ -146,7 +146,7 @@ ${made.map(([, id, heading, body]) => `<section id="ds-${id}">\n<h2>${heading}</
   return { 'index.html': page, ...answers };
 }
 
-/** Numbers as a page writes them, and everything else as it is. */
+/** Formats numbers with thousands separators, and returns other texts unchanged. */
 function grouped(value: string | number): string {
   const decimals = typeof value === 'number' ? 1 : 0;
   return /^\d/.test(`${value}`)
@@ -158,7 +158,7 @@ function table(rows: string[][]): string {
   return `<table>\n${rows.map((cells) => `<tr>${cells.map((cell) => `<td>${cell}</td>`).join('')}</tr>`).join('\n')}\n</table>`;
 }
 
-/** The second row of the table: with name tags, as a sentence, and in columns. */
+/** Returns the second row of the table as JSON, as a sentence and as a table. */
 function threeShapes(say: (ko: string, en: string) => string): string[] {
   const [, row = []] = ROWS;
   const [name, libraries = '', loans = '', users = '', books = ''] = row;
@@ -173,7 +173,7 @@ function threeShapes(say: (ko: string, en: string) => string): string[] {
   ];
 }
 
-/** What the student saved, in the order of the missions from the second one on. */
+/** Example answers, one for each mission from the second one on. */
 const ANSWERS: [file: string, ko: string, en: string][] = [
   [
     'doubt.md',

@@ -1,4 +1,4 @@
-import { setting } from '../../form/contexts';
+import { missionContext } from '../../form/contexts';
 
 export const definingData = (task: string, dataset: string) =>
-  setting('data-definition', task, dataset, 'self');
+  missionContext('data-definition', task, dataset, 'self');

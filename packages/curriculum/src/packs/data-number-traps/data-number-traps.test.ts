@@ -8,19 +8,20 @@ const MISSIONS = missionsOf(DATA_NUMBER_TRAPS);
 const FINISHED = folderAfter(8, 'ko');
 const PAGE = FINISHED['index.html'] ?? '';
 
-const open = (files: Record<string, string>) => MISSIONS.flatMap((mission) => failingChecks(mission, files));
-const openWith = (page: string) => open({ ...FINISHED, 'index.html': page });
+const failuresIn = (files: Record<string, string>) =>
+  MISSIONS.flatMap((mission) => failingChecks(mission, files));
+const failuresOnPage = (page: string) => failuresIn({ ...FINISHED, 'index.html': page });
 const section = (id: string) => new RegExp(`<section id="def-${id}">[\\s\\S]*?</section>`);
 
 test.each(['ko', 'en'] as const)(
-  'turns each check green with its mission, and not before (%s)',
+  'fails the checks of a mission before it is done, and passes them afterwards (%s)',
   (language) => {
     for (const [index, mission] of MISSIONS.entries()) {
       const toDo = mission.checks.map(({ id }) => id).filter((id) => !/^ds3-[2468]-.*-kept$/.test(id));
       expect(failingChecks(mission, folderAfter(index, language)), mission.id).toEqual(toDo);
       expect(failingChecks(mission, folderAfter(index + 1, language)), mission.id).toEqual([]);
     }
-    expect(open(folderAfter(8, language))).toEqual([]);
+    expect(failuresIn(folderAfter(8, language))).toEqual([]);
   },
 );
 
@@ -40,8 +41,8 @@ test.each([
   ['trap3', ['ds3-6-trap3-pinned', 'ds3-6-new-column', 'ds3-8-pages-kept']],
   ['manual', ['ds3-7-manual-made', 'ds3-7-manual-cols-a', 'ds3-7-manual-cols-b', 'ds3-8-pages-kept']],
   ['card', ['ds3-8-card-pinned']],
-])('misses the section def-%s, even when the contents list still names it', (id, missing) => {
-  expect(openWith(PAGE.replace(section(id), ''))).toEqual(missing);
+])('reports the missing section def-%s, even if the page still links to it', (id, missing) => {
+  expect(failuresOnPage(PAGE.replace(section(id), ''))).toEqual(missing);
 });
 
 test.each([
@@ -60,15 +61,15 @@ test.each([
   ['trap3', '휘파람공원', '', ['ds3-6-new-column']],
   ['manual', '>연번', '>번호', ['ds3-7-manual-cols-a']],
   ['manual', '>지역', '>구', ['ds3-7-manual-cols-b']],
-])('in def-%s, "%s" turned into "%s" leaves open %j', (id, piece, other, failing) => {
+])('in def-%s, replacing "%s" with "%s" fails %j', (id, piece, other, failing) => {
   const page = PAGE.replace(section(id), (text) => text.replaceAll(piece, other));
   expect(page).not.toBe(PAGE);
-  expect(openWith(page)).toEqual(failing);
+  expect(failuresOnPage(page)).toEqual(failing);
 });
 
-test('takes an answer box with nothing but blanks for empty', () => {
+test('treats an answer box with only whitespace as empty', () => {
   const blank = Object.fromEntries(Object.keys(FINISHED).map((file) => [file, ' \n\n']));
-  expect(open({ ...blank, 'index.html': PAGE })).toEqual([
+  expect(failuresIn({ ...blank, 'index.html': PAGE })).toEqual([
     'ds3-2-sums-not-empty',
     'ds3-4-area-not-empty',
     'ds3-6-count-not-empty',

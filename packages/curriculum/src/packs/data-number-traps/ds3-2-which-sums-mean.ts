@@ -1,5 +1,5 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
-import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
+import { EXAMPLE_INTRO, GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { definingData } from './context';
@@ -15,7 +15,7 @@ const QUESTION = {
   ko: '어느 합계는 말이 되고, 어느 합계는 말이 안 되나요?',
   en: 'Which totals make sense, and which don’t?',
 };
-/** Named in the guidance too. */
+/** Label of a line in the answer box. The guidance refers to it. */
 const PROMISE_LINE = { ko: '셈 기계에게 줄 약속', en: 'The promise for the counting machine' };
 
 const GUIDANCE = text(
@@ -124,7 +124,7 @@ export const WHICH_SUMS_MEAN: Mission = {
     BLANK,
     ['## 약속은 이렇게 써요', '## What a promise looks like'],
     BLANK,
-    ONLY_THE_SHAPE,
+    EXAMPLE_INTRO,
     BLANK,
     ['> **급식 표에 준 약속**', '> **A promise for a school-lunch table**'],
     [

@@ -1,5 +1,5 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
-import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
+import { EXAMPLE_INTRO, GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { definingData } from './context';
@@ -11,7 +11,7 @@ const PIN = {
   ko: 'area.md로 함정 수첩 2쪽을 만들고, 공원마다 내 약속을 지켰는지 표시해 줘',
   en: 'Make page 2 of the trap notebook from area.md, and tag each park to show whether it keeps my promise',
 };
-/** Named in the guidance too. */
+/** Labels of lines in the answer box. The guidance refers to them. */
 const PROMISE_LINE = { ko: '면적 칸의 약속', en: 'The promise for the 면적 column' };
 const FIX_LINE = { ko: '고친다면 그 방법', en: 'If fixing, how' };
 
@@ -114,7 +114,7 @@ export const AREA_RULE: Mission = {
     BLANK,
     ['## 이렇게 써요', '## What an answer looks like'],
     BLANK,
-    ONLY_THE_SHAPE,
+    EXAMPLE_INTRO,
     BLANK,
     [
       '> 마음에 걸리는 줄: 해바라기. 제일 큰데 맨 뒤에 섰다.',

@@ -1,5 +1,5 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
-import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
+import { EXAMPLE_INTRO, GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { definingData } from './context';
@@ -11,7 +11,7 @@ const PIN = {
   ko: 'count.md의 기준으로 새 칸을 채우고, 함정 수첩 3쪽에 표와 막대로 보여 줘',
   en: 'Fill a new column using the rule in count.md, and show it as a table and bars on page 3 of the trap notebook',
 };
-/** Named in the guidance too. */
+/** Labels of lines in the answer box. The guidance refers to them. */
 const NAME_LINE = { ko: '새 칸의 이름', en: 'Name of the new column' };
 const EMPTY_LINE = { ko: '주요시설이 빈 줄은', en: 'Rows where 주요시설 is empty' };
 
@@ -116,7 +116,7 @@ export const MY_COUNT_RULE: Mission = {
     BLANK,
     ['## 이렇게 써요', '## What an answer looks like'],
     BLANK,
-    ONLY_THE_SHAPE,
+    EXAMPLE_INTRO,
     BLANK,
     ['> 새 칸의 이름: 우유가 든 간식', '> Name of the new column: snacks with milk'],
     [

@@ -1,5 +1,5 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
-import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
+import { EXAMPLE_INTRO, GROWING_PAGE } from '../../form/growing-page';
 import type { Check, Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { definingData } from './context';
@@ -11,7 +11,7 @@ const PIN = {
   ko: 'manual.md로 공원 표의 칸 설명서를 만들고, 설명서대로 셈 기계를 다시 돌려 줘',
   en: 'Make the park table’s column guide from manual.md, then run the counting machine again the way it says',
 };
-/** Named in the guidance too. */
+/** Labels of lines in the answer box. The guidance refers to them. */
 const ADD_LINE = { ko: '더할 칸', en: 'Columns to add up' };
 const COUNT_LINE = { ko: '종류를 셀 칸', en: 'Columns to count by kind' };
 
@@ -58,7 +58,7 @@ const GUIDANCE = text(
   ],
 );
 
-/** The names stand in cells of the guide, so each comes directly after a tag. */
+/** Checks that the guide lists the columns. Their names are in table cells, so a tag comes right before each name. */
 function hasColumns(id: string, columns: readonly string[]): Check {
   const names = columns.join(', ');
   return {
@@ -137,7 +137,7 @@ export const COLUMN_MANUAL: Mission = {
     BLANK,
     ['## 이렇게 써요', '## What an answer looks like'],
     BLANK,
-    ONLY_THE_SHAPE,
+    EXAMPLE_INTRO,
     BLANK,
     [
       '> 칸의 뜻: ‘화분’은 화분의 이름, ‘물’은 하루에 준 물(컵)',

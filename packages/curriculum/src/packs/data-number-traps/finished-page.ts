@@ -4,7 +4,7 @@ import { join } from 'node:path';
 type Language = 'ko' | 'en';
 type Files = Record<string, string>;
 
-/** The rows of a starter's file, without the quotes around the values and without the unnamed column. */
+/** Returns the rows of a CSV file in the starter, without quotes and without the subway table's empty last column. */
 function rowsOf(name: string): string[][] {
   const csv = readFileSync(join(import.meta.dirname, 'starter/data', name), 'utf8').trimEnd();
   return csv.split('\n').map((line) => [...line.matchAll(/"([^"]*)"/g)].map(([, value = '']) => value));
@@ -16,7 +16,7 @@ const PARK = 1;
 const AREA = 2;
 const FACILITIES = 4;
 
-/** For tests: the student's folder after so many missions, as a good agent would have it. */
+/** For tests: returns the files of a project that has passed the first `missions` missions. */
 export function folderAfter(missions: number, language: Language): Files {
   const say = (ko: string, en: string) => (language === 'ko' ? ko : en);
   const answers = Object.fromEntries(
@@ -163,7 +163,7 @@ function table([head = [], ...rows]: string[][], foot?: string[]): string {
   return `<table>\n${[row(head, 'th'), ...rows.map((cells) => row(cells, 'td'))].join('\n')}${last}\n</table>`;
 }
 
-/** A row that adds up these columns of the subway table and fills the others. */
+/** Returns a totals row for the subway table: the sums of `columns`, and `other` in all other cells. */
 function totals(columns: string[], other: string): string[] {
   const [head = [], ...rows] = RIDES;
   return head.map((column, index) =>
@@ -173,7 +173,7 @@ function totals(columns: string[], other: string): string[] {
   );
 }
 
-/** What a student might write in each answer box, and in which mission. */
+/** Example answers by file, with the mission that asks for each answer. */
 const ANSWERS: Record<Language, Record<string, [mission: number, answer: string]>> = {
   ko: {
     'sums.md': [

@@ -2,7 +2,7 @@ import { EARLIER_ANSWER } from '../../form/growing-page';
 import { guidanceWith } from '../../form/guidance';
 import { text } from '../../form/text';
 
-/** What the agent keeps to in every mission of the pack. */
+/** Rules for the agent in every mission of the pack. */
 export const DS3_RULES = text(
   ['[이 팩의 공통 규칙]', '[Rules for this whole pack]'],
   [

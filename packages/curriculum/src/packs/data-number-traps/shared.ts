@@ -2,22 +2,22 @@ import { ON_PAGE } from '../../form/checks';
 import type { Check } from '../../form/mission';
 import { sectionPatterns } from '../../form/patterns';
 
-/** The sections that missions make, in the order of the page but for the card, which stands first. */
-const MADE = ['sum', 'trap1', 'parks', 'area', 'trap2', 'count', 'trap3', 'manual'];
-export const PAGE = sectionPatterns('def', ['card', ...MADE, 'end']);
-export const SECTIONS_OF_MISSIONS = MADE.map(PAGE.has);
+/** The sections of missions 1 to 7, in page order. Mission 8 adds the card above them. */
+const ADDED = ['sum', 'trap1', 'parks', 'area', 'trap2', 'count', 'trap3', 'manual'];
+export const PAGE = sectionPatterns('def', ['card', ...ADDED, 'end']);
+export const SECTIONS_OF_MISSIONS = ADDED.map(PAGE.has);
 
-/** A table with all rows of a file, and more beside it. */
+/** How far a check searches in a section that shows a whole table. */
 export const TABLE_CHARS = 40_000;
 
-/** The last park stands there too when no row is left out. */
+/** The last park of the table. If it is missing on the page, the agent has cut the table short. */
 export const LAST_PARK = '휘파람공원';
 export const FIRST_AND_LAST_PARK = ['구름다리공원', LAST_PARK];
 
-/** Two areas that somebody who tidies up would write in another way. */
+/** Two areas in an odd format, which would change if the agent tidied them up. */
 export const ODD_AREAS = [String.raw`24,300㎡ \(연못 1,200㎡ 포함\)`, String.raw`41,750\.00㎡`] as const;
 
-/** Fails when a section that an earlier mission made is gone. */
+/** Checks that a section from an earlier mission is still there. */
 export function isKept(check: Pick<Check, 'id' | 'capabilityId' | 'name'> & { section: string }): Check {
   const { section, ...rest } = check;
   return {

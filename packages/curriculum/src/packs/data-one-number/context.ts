@@ -1,3 +1,4 @@
-import { setting } from '../../form/contexts';
+import { missionContext } from '../../form/contexts';
 
-export const statsData = (task: string, dataset: string) => setting('statistics', task, dataset, 'self');
+export const statsData = (task: string, dataset: string) =>
+  missionContext('statistics', task, dataset, 'self');

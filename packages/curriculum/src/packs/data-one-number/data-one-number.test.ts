@@ -10,12 +10,12 @@ const PAGE = FINISHED['index.html'] ?? '';
 
 const LARGE_CHART = `${' '.repeat(15_000)}</svg>`;
 
-const open = (page: string) =>
+const failuresOnPage = (page: string) =>
   MISSIONS.flatMap((mission) => failingChecks(mission, { ...FINISHED, 'index.html': page }));
 const section = (name: string) => new RegExp(`<section id="stat-${name}">[\\s\\S]*?</section>`);
 
 test.each(['ko', 'en'] as const)(
-  'turns each check green with its mission, and not before (%s)',
+  'fails the checks of a mission before it is done, and passes them afterwards (%s)',
   (language) => {
     for (const [index, mission] of MISSIONS.entries()) {
       const toDo = mission.checks
@@ -36,8 +36,8 @@ test.each([
   ['shape', ['ds4-5-shape-drawn', 'ds4-5-august-and-range', 'ds4-5-note-pinned', 'ds4-6-shape-kept']],
   ['pairs', ['ds4-6-pairs-drawn', 'ds4-6-note-pinned', 'ds4-7-pairs-kept']],
   ['chance', ['ds4-7-weekend-weekday', 'ds4-7-months-higher', 'ds4-7-note-pinned']],
-])('misses the section stat-%s, even when the contents list still names it', (name, missing) => {
-  expect(open(PAGE.replace(section(name), ''))).toEqual([...missing, 'ds4-8-sections-kept']);
+])('reports the missing section stat-%s, even if the page still links to it', (name, missing) => {
+  expect(failuresOnPage(PAGE.replace(section(name), ''))).toEqual([...missing, 'ds4-8-sections-kept']);
 });
 
 test.each([
@@ -110,22 +110,22 @@ test.each([
     ['평일이 더 높았던 달: 12달 중 5달 (5/12)', '주말이 더 높았던 달: 7달'],
     ['평일이 더 높았던 달: 7달', 'Months that were higher on weekdays: 7 of 12 (7/12)'],
   ],
-])('%s reads in stat-%s: %s', (id, name, piece, refused, accepted) => {
+])('%s searches stat-%s for: %s', (id, name, piece, refused, accepted) => {
   const withPiece = (other: string) =>
     PAGE.replace(section(name), (text) => {
       expect(text).toContain(piece);
       return text.replaceAll(piece, other);
     });
-  expect(refused.filter((other) => !open(withPiece(other)).includes(id))).toEqual([]);
-  expect(accepted.filter((other) => open(withPiece(other)).includes(id))).toEqual([]);
+  expect(refused.filter((other) => !failuresOnPage(withPiece(other)).includes(id))).toEqual([]);
+  expect(accepted.filter((other) => failuresOnPage(withPiece(other)).includes(id))).toEqual([]);
 });
 
-test('wants the conclusion above the first answer, and no script anywhere', () => {
+test('requires the conclusion above the first answer, and no script on the page', () => {
   const card = PAGE.match(section('conclusion'))?.[0] ?? '';
   const below = PAGE.replace(card, '').replace('</body>', `${card}</body>`);
-  expect(open(below)).toEqual(['ds4-8-conclusion-card']);
+  expect(failuresOnPage(below)).toEqual(['ds4-8-conclusion-card']);
 
   const noScript = ['ds4-1-no-script', 'ds4-8-no-script'];
-  expect(open(PAGE.replace('</body>', '<SCRIPT src="x"></body>'))).toEqual(noScript);
-  expect(open(PAGE.replace('</body>', '<noscript></noscript></body>'))).toEqual([]);
+  expect(failuresOnPage(PAGE.replace('</body>', '<SCRIPT src="x"></body>'))).toEqual(noScript);
+  expect(failuresOnPage(PAGE.replace('</body>', '<noscript></noscript></body>'))).toEqual([]);
 });

@@ -11,7 +11,7 @@ const STARTER = {
   en: 'Tell me in one number what the fine dust in Jongno-gu was like in March',
 };
 
-/** The whole table stands in the section, maybe with a style on every cell. */
+/** How far a check searches in the section: enough for the whole table, even with a style on every cell. */
 const TABLE_CHARS = 40_000;
 
 const GUIDANCE = text(

@@ -1,5 +1,5 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
-import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
+import { EXAMPLE_INTRO, GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { statsData } from './context';
@@ -129,7 +129,7 @@ export const SET_ASIDE: Mission = {
       'If you drop every value you don’t like, you can get any answer you want. That’s why you write down what you left out and why. Keeping everything is a decision too.',
     ],
     BLANK,
-    ONLY_THE_SHAPE,
+    EXAMPLE_INTRO,
     BLANK,
     [
       '> 뺄 날과 까닭: 6월 3일. 저울이 고장 나서 수박이 0kg으로 적힌 날이라서',

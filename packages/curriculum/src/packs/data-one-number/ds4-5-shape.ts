@@ -1,5 +1,5 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
-import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
+import { EXAMPLE_INTRO, GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { statsData } from './context';
@@ -13,10 +13,10 @@ const DRAW = {
 };
 const PIN = pinRequest(FILE);
 
-/** How far into the section the working and the note may stand, with two histograms above them. */
+/** How far a check searches in the section: two histograms come before the calculation and the note. */
 const WINDOW_CHARS = 40_000;
 
-/** A unit may stand between two numbers with its 3, and each number in a tag of its own. */
+/** What may come between two numbers: tags and a unit. The only digit allowed is the 3 of `m3` or `m<sup>3</sup>`. */
 const BETWEEN = String.raw`(?:\D|(?<=m|sup>?)3){1,80}?`;
 
 const GUIDANCE = text(
@@ -125,7 +125,7 @@ export const SHAPE: Mission = {
     BLANK,
     ['## 이렇게 써요', '## What an answer looks like'],
     BLANK,
-    ONLY_THE_SHAPE,
+    EXAMPLE_INTRO,
     BLANK,
     ['> 가운데: 줄넘기를 40번쯤 한 사람이 많다', '> Middle: most of us managed about 40 skips'],
     ['> 모양: 낙타 등처럼 봉우리가 둘', '> Shape: two humps, like a camel'],

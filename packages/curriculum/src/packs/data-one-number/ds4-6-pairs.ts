@@ -1,5 +1,5 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
-import { GROWING_PAGE, ONLY_THE_SHAPE } from '../../form/growing-page';
+import { EXAMPLE_INTRO, GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { statsData } from './context';
@@ -115,7 +115,7 @@ export const PAIRS: Mission = {
     BLANK,
     ['## 이렇게 써요', '## What an answer looks like'],
     BLANK,
-    ONLY_THE_SHAPE,
+    EXAMPLE_INTRO,
     BLANK,
     ['> 그림 1: 책이 두꺼울수록 무거운 그림', '> Picture 1: the thicker the book, the heavier it is'],
     [
@@ -170,7 +170,7 @@ export const PAIRS: Mission = {
       capabilityId: 'evidence.causality',
       section: 'pairs',
       request: PIN,
-      windowChars: 40_000, // three scatter plots of 31 dots stand above it
+      windowChars: 40_000, // three scatter plots with 31 dots each come before the note
     }),
     isKept({ id: 'ds4-6-shape-kept', capabilityId: 'evidence.statistics', section: 'shape' }),
   ],

@@ -1,5 +1,5 @@
 import { isAnswered, ON_PAGE } from '../../form/checks';
-import { GROWING_PAGE, ONLY_THE_SHAPE, WHAT_GOES_ONLINE } from '../../form/growing-page';
+import { EXAMPLE_INTRO, GROWING_PAGE, WHAT_GOES_ONLINE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { holdsAll } from '../../form/patterns';
 import { BLANK, quoted, text } from '../../form/text';
@@ -13,7 +13,7 @@ const CONCLUDE = {
   en: 'Make a conclusion card from answer.md at the top of the page, and mark the first answer as questioned',
 };
 
-/** The card is the first section of the page. Each part of the pattern reads the page only once. */
+/** Matches if the conclusion card is above the first answer. Anchored at the start, so that long pages are fast. */
 const CARD_COMES_FIRST = String.raw`${holdsAll(PAGE.has('first'))}(?:(?!${PAGE.has('first')})[\s\S])*?${PAGE.has('conclusion')}`;
 
 const GUIDANCE = text(
@@ -116,7 +116,7 @@ export const ANSWER_AGAIN: Mission = {
     BLANK,
     ['## 이렇게 써요', '## What an answer looks like'],
     BLANK,
-    ONLY_THE_SHAPE,
+    EXAMPLE_INTRO,
     BLANK,
     [
       '> 다시 쓴 답: 우리 가게 수박은 보통 7kg쯤이고, 4kg짜리부터 11kg짜리까지 있다',

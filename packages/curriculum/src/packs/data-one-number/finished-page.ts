@@ -5,7 +5,7 @@ import { HEADINGS, type Section } from './shared';
 
 type Language = 'ko' | 'en';
 
-/** For tests: the student's folder after so many missions, as a good agent would have it. */
+/** For tests: returns the files of a project that has passed the first `missions` missions. */
 export function folderAfter(missions: number, language: Language): Record<string, string> {
   const say = (ko: string, en: string) => (language === 'ko' ? ko : en);
   const dust = (value: number | string) => `${value}${say('㎍/㎥', ' µg/m³')}`;
@@ -17,7 +17,7 @@ export function folderAfter(missions: number, language: Language): Record<string
   const note = (file: string) =>
     `<h3>${say('내 메모', 'My note')}</h3><blockquote>${answers[file]}</blockquote>`;
   const working = (values: number[]) => {
-    const sums = sevens(values).map((seven) => `${seven.join(' + ')} = ${sum(seven)}`);
+    const sums = groupsOfSeven(values).map((seven) => `${seven.join(' + ')} = ${sum(seven)}`);
     const total = sum(values);
     return `<p>${sums.join('<br>')}<br>${dust(grouped(total))} ÷ ${values.length} = ${dust(mean(values))}</p>`;
   };
@@ -61,8 +61,8 @@ ${note('typical.md')}`,
 ${working(PM10.filter((value) => value < 168))}
 ${note('set-aside.md')}`,
     shape: () => `${guess('shape.md')}
-<h3>${say('3월 묶음', 'The March set')}</h3>${bars(tens(PM10))}
-<h3>${say('8월 묶음', 'The August set')}</h3>${bars(tens(AUGUST))}
+<h3>${say('3월 묶음', 'The March set')}</h3>${bars(countsByTen(PM10))}
+<h3>${say('8월 묶음', 'The August set')}</h3>${bars(countsByTen(AUGUST))}
 ${working(AUGUST)}
 <p>${say('3월의 범위', 'Range of March')}: ${dust(Math.max(...PM10))} − ${dust(Math.min(...PM10))} = ${dust(Math.max(...PM10) - Math.min(...PM10))}</p>
 ${source}${note('shape.md')}`,
@@ -145,10 +145,10 @@ const sorted = (values: number[]) => values.toSorted((one, other) => one - other
 const median = (values: number[]) => sorted(values)[15] ?? 0;
 const daysBetween = (values: number[], low: number, high: number) =>
   values.filter((value) => value >= low && value <= high).length;
-const tens = (values: number[]) =>
+const countsByTen = (values: number[]) =>
   Array.from({ length: 17 }, (_, ten): Bar => [`${ten * 10}`, daysBetween(values, ten * 10, ten * 10 + 9)]);
 const grouped = (value: number) => value.toLocaleString('en-US');
-const sevens = (values: number[]) =>
+const groupsOfSeven = (values: number[]) =>
   Array.from({ length: Math.ceil(values.length / 7) }, (_, index) => values.slice(index * 7, index * 7 + 7));
 const table = (file: string) =>
   `<table>${rowsOf(file)
@@ -161,7 +161,7 @@ type Bar = [name: string, days: number];
 const bars = (all: Bar[]) =>
   `<svg viewBox="0 -10 680 130">${all.map(([name, days], index) => `<rect x="${index * 40}" y="${100 - days * 4}" width="38" height="${days * 4}"/><text x="${index * 40}" y="115">${name}</text><text x="${index * 40}" y="${98 - days * 4}">${days}</text>`).join('\n')}</svg>`;
 
-/** What the student saved, in the order of the missions from the second one on. */
+/** Example answers, one for each mission from the second one on. */
 const ANSWERS: [file: string, text: LocalizedLabel][] = [
   [
     'stand-out.md',

@@ -2,7 +2,7 @@ import { ON_PAGE } from '../../form/checks';
 import type { Check } from '../../form/mission';
 import { holdsAll, sectionPatterns } from '../../form/patterns';
 
-/** What each section is called on the page, in the order of the missions. */
+/** The heading of each section, in the order of the missions. */
 export const HEADINGS = {
   first: { ko: '처음 답', en: 'The first answer' },
   line: { ko: '줄 세우기', en: 'Lining them up' },
@@ -18,15 +18,15 @@ export type Section = keyof typeof HEADINGS;
 export const SECTIONS = Object.keys(HEADINGS);
 export const PAGE = sectionPatterns('stat', SECTIONS);
 
-/** The sum of March's dust, and not a part of a longer number. */
+/** Matches the sum of March's dust values, but not inside a longer number. */
 export const MARCH_TOTAL = String.raw`(?<![\d.,])1,?471(?!\d|[.,]\d)`;
 
-/** The note is the student's answer, word for word, under a heading that nothing else on the page has. */
+/** Looks for the heading "My note", which the page uses only for the student's own answers. */
 export function isPinned(
   check: Pick<Check, 'id' | 'capabilityId'> & {
     section: Section;
     request: Check['name'];
-    /** How far into the section the note may stand. */
+    /** How far into the section the check searches for the note. */
     windowChars?: number;
   },
 ): Check {
@@ -43,7 +43,7 @@ export function isPinned(
   };
 }
 
-/** Fails when the section that an earlier mission made is gone. */
+/** Checks that a section from an earlier mission is still there. */
 export function isKept(check: Pick<Check, 'id' | 'capabilityId'> & { section: Section }): Check {
   const { section, ...rest } = check;
   const heading = HEADINGS[section];
@@ -62,7 +62,7 @@ export function isKept(check: Pick<Check, 'id' | 'capabilityId'> & { section: Se
   };
 }
 
-/** All numbers of the page are worked out in the open, so none of them may come from a script. */
+/** Checks that the page has no script, because the page must show how each number was worked out. */
 export function hasNoScript(check: Pick<Check, 'id' | 'capabilityId'>): Check {
   return {
     ...ON_PAGE,
@@ -79,7 +79,7 @@ export function hasNoScript(check: Pick<Check, 'id' | 'capabilityId'>): Check {
   };
 }
 
-/** The sentence that has the student's answer pinned below what the mission made. */
+/** The message that asks the agent to add the student's answer to the page. */
 export const pinRequest = (file: string) => ({
   ko: `${file}를 내 메모로 그대로 붙여 줘`,
   en: `Pin ${file} as my note, word for word`,

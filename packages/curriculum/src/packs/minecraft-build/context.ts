@@ -1,3 +1,3 @@
-import { setting } from '../../form/contexts';
+import { missionContext } from '../../form/contexts';
 
-export const sandbox = (task: string) => setting('block-sandbox', task, 'none', 'self');
+export const minecraftContext = (task: string) => missionContext('block-sandbox', task, 'none', 'self');

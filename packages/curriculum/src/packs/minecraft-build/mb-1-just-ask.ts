@@ -1,6 +1,6 @@
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
-import { sandbox } from './context';
+import { minecraftContext } from './context';
 import { SHARED } from './shared';
 
 const STARTER = { ko: '마인크래프트 만들어줘', en: 'Make Minecraft' };
@@ -9,7 +9,7 @@ export const JUST_ASK: Mission = {
   ...SHARED,
   id: 'mb-1-just-ask',
   title: { ko: '1. 그냥 시켜보기', en: '1. Just ask' },
-  context: sandbox('delegate-blind'),
+  context: minecraftContext('delegate-blind'),
   targets: [{ capabilityId: 'workflow.prompt', targetLevel: 3, weight: 'primary' }],
   summary: {
     ko: '한 문장만 보내고, AI가 무엇을 만드는지 봐요.',

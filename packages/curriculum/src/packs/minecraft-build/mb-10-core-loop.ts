@@ -1,6 +1,6 @@
 import type { Mission } from '../../form/mission';
 import { BLANK, paragraphs, quoted, text } from '../../form/text';
-import { sandbox } from './context';
+import { minecraftContext } from './context';
 import { ASKING, isNotEmpty, isSaved, KEEP_THE_GAME, type OwnText, SHARED, stillRuns } from './shared';
 
 const ADD_INVENTORY = {
@@ -22,7 +22,7 @@ export const CORE_LOOP: Mission = {
   ...SHARED,
   id: 'mb-10-core-loop',
   title: { ko: '10. 규칙 만들기', en: '10. Make a rule' },
-  context: sandbox('core-loop'),
+  context: minecraftContext('core-loop'),
   targets: [ASKING],
   summary: {
     ko: '부순 블록을 모으고, 모은 만큼만 놓는 규칙을 만들어요.',

@@ -1,6 +1,6 @@
 import type { Mission } from '../../form/mission';
 import { BLANK, paragraphs, quoted, text } from '../../form/text';
-import { sandbox } from './context';
+import { minecraftContext } from './context';
 import { ASKING, isNotEmpty, isSaved, KEEP_THE_GAME, type OwnText, SHARED, stillRuns } from './shared';
 
 const ADD_CRAFTING = {
@@ -22,7 +22,7 @@ export const CRAFTING: Mission = {
   ...SHARED,
   id: 'mb-11-crafting',
   title: { ko: '11. 재료로 만들기', en: '11. Craft from materials' },
-  context: sandbox('crafting'),
+  context: minecraftContext('crafting'),
   targets: [ASKING],
   summary: {
     ko: '모은 나무로 판자, 막대기, 곡괭이를 만드는 규칙을 정해요.',

@@ -1,6 +1,6 @@
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
-import { sandbox } from './context';
+import { minecraftContext } from './context';
 import { ASKING, isNotEmpty, isSaved, type OwnText, SHARED, stillRuns } from './shared';
 
 const EXPLAIN = {
@@ -26,7 +26,7 @@ export const LOOK_AT_THE_CODE: Mission = {
   ...SHARED,
   id: 'mb-12-look-at-the-code',
   title: { ko: '12. 코드 들여다보기', en: '12. Look at the code' },
-  context: sandbox('read-the-code'),
+  context: minecraftContext('read-the-code'),
   targets: [ASKING],
   summary: {
     ko: '내 말이 어떤 코드가 됐는지 들여다보고 지도를 그려요.',

@@ -1,6 +1,6 @@
 import type { Mission } from '../../form/mission';
 import { BLANK, paragraphs, quoted, text } from '../../form/text';
-import { sandbox } from './context';
+import { minecraftContext } from './context';
 import { ASKING, isNotEmpty, isSaved, KEEP_THE_GAME, type OwnText, SHARED, stillRuns } from './shared';
 
 const NEXT_STEP = {
@@ -22,7 +22,7 @@ export const FINISH_YOUR_GAME: Mission = {
   ...SHARED,
   id: 'mb-13-finish-your-game',
   title: { ko: '13. 내 게임 완성하기', en: '13. Finish your game' },
-  context: sandbox('finish-your-game'),
+  context: minecraftContext('finish-your-game'),
   targets: [ASKING],
   summary: {
     ko: '마지막 목표를 스스로 정해 게임을 완성하고 친구에게 보여 줘요.',

@@ -1,6 +1,6 @@
 import type { Mission } from '../../form/mission';
 import { BLANK, text } from '../../form/text';
-import { sandbox } from './context';
+import { minecraftContext } from './context';
 import { isNotEmpty, isSaved, type OwnText, SHARED } from './shared';
 
 const GAP: OwnText = {
@@ -17,7 +17,7 @@ export const WHAT_IS_MISSING: Mission = {
   ...SHARED,
   id: 'mb-2-what-is-missing',
   title: { ko: '2. 무엇이 빠졌는지 쓰기', en: "2. Name what's missing" },
-  context: sandbox('name-the-gap'),
+  context: minecraftContext('name-the-gap'),
   targets: [{ capabilityId: 'workflow.prompt', targetLevel: 3, weight: 'primary' }],
   summary: {
     ko: '첫 게임을 다시 해 보고, 빠진 것을 내 말로 적어요.',

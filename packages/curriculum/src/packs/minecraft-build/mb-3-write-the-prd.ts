@@ -1,6 +1,6 @@
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
-import { sandbox } from './context';
+import { minecraftContext } from './context';
 import { ASKING, isNotEmpty, isSaved, type OwnText, SHARED } from './shared';
 
 const BUILD = {
@@ -26,7 +26,7 @@ export const WRITE_THE_PRD: Mission = {
   ...SHARED,
   id: 'mb-3-write-the-prd',
   title: { ko: '3. 설명서 쓰고 다시 만들기', en: '3. Write the spec, build again' },
-  context: sandbox('write-spec'),
+  context: minecraftContext('write-spec'),
   targets: [ASKING],
   summary: {
     ko: '어떤 게임인지 먼저 글로 정하고, 그 글대로 다시 만들어요.',

@@ -1,7 +1,7 @@
 import type { Mission } from '../../form/mission';
 import { NOT_EMPTY } from '../../form/patterns';
 import { BLANK, paragraphs, quoted, text } from '../../form/text';
-import { sandbox } from './context';
+import { minecraftContext } from './context';
 import { PRD } from './mb-3-write-the-prd';
 import { ASK_BACK, ASKING, CHECKING, KEEP_THE_GAME, SHARED, stillRuns } from './shared';
 
@@ -15,7 +15,7 @@ export const CHECK_AND_FIX: Mission = {
   ...SHARED,
   id: 'mb-4-check-and-fix',
   title: { ko: '4. 직접 검사하고 고치기', en: '4. Check it yourself, then fix it' },
-  context: sandbox('verify-and-repair'),
+  context: minecraftContext('verify-and-repair'),
   targets: [ASKING, CHECKING],
   summary: {
     ko: '게임을 하나씩 검사하고, 바꾸고 싶은 것을 설명서에 더해요.',

@@ -1,6 +1,6 @@
 import type { Mission } from '../../form/mission';
 import { BLANK, paragraphs, quoted, text } from '../../form/text';
-import { sandbox } from './context';
+import { minecraftContext } from './context';
 import { ASKING, isNotEmpty, isSaved, KEEP_THE_GAME, type OwnText, SHARED, stillRuns } from './shared';
 
 const RESTYLE = {
@@ -22,7 +22,7 @@ export const GRAPHICS: Mission = {
   ...SHARED,
   id: 'mb-5-graphics',
   title: { ko: '5. 화면 바꾸기', en: '5. Change how it looks' },
-  context: sandbox('style-and-polish'),
+  context: minecraftContext('style-and-polish'),
   targets: [ASKING],
   summary: {
     ko: '스위치를 켜고 끄며 마음에 드는 모습을 찾아 내 게임에 옮겨요.',

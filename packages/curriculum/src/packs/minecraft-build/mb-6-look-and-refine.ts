@@ -1,6 +1,6 @@
 import type { Mission } from '../../form/mission';
 import { BLANK, paragraphs, quoted, text } from '../../form/text';
-import { sandbox } from './context';
+import { minecraftContext } from './context';
 import { LOOK } from './mb-5-graphics';
 import { ASK_BACK, ASKING, CHECKING, isNotEmpty, KEEP_THE_GAME, SHARED, stillRuns } from './shared';
 
@@ -13,7 +13,7 @@ export const LOOK_AND_REFINE: Mission = {
   ...SHARED,
   id: 'mb-6-look-and-refine',
   title: { ko: '6. 눈으로 확인하고 다듬기', en: '6. Look, then refine' },
-  context: sandbox('verify-and-refine-look'),
+  context: minecraftContext('verify-and-refine-look'),
   targets: [ASKING, CHECKING],
   summary: {
     ko: '새 화면을 눈으로 살펴보고, 가장 거슬리는 것 하나를 고쳐요.',

@@ -1,6 +1,6 @@
 import type { Mission } from '../../form/mission';
 import { BLANK, paragraphs, quoted, text } from '../../form/text';
-import { sandbox } from './context';
+import { minecraftContext } from './context';
 import {
   ASK_BACK,
   ASKING,
@@ -32,7 +32,7 @@ export const UI_UX: Mission = {
   ...SHARED,
   id: 'mb-7-ui-ux',
   title: { ko: '7. 사용하는 방법 바꾸기', en: "7. Change how it's used" },
-  context: sandbox('ui-ux'),
+  context: minecraftContext('ui-ux'),
   targets: [ASKING, CHECKING],
   summary: {
     ko: '게임을 하다가 헷갈린 순간을 찾아 바꿔요.',

@@ -1,6 +1,6 @@
 import type { Mission } from '../../form/mission';
 import { BLANK, paragraphs, quoted, text } from '../../form/text';
-import { sandbox } from './context';
+import { minecraftContext } from './context';
 import { CONTROLS } from './mb-7-ui-ux';
 import { ASK_BACK, ASKING, CHECKING, isNotEmpty, KEEP_THE_GAME, SHARED, stillRuns } from './shared';
 
@@ -13,7 +13,7 @@ export const USE_AND_REFINE: Mission = {
   ...SHARED,
   id: 'mb-8-use-and-refine',
   title: { ko: '8. 써보고 다듬기', en: '8. Use it, then refine' },
-  context: sandbox('verify-and-refine-ux'),
+  context: minecraftContext('verify-and-refine-ux'),
   targets: [ASKING, CHECKING],
   summary: {
     ko: '게임을 하며 불편한 순간 세 가지를 찾아 다듬어요.',

@@ -1,6 +1,6 @@
 import type { Mission } from '../../form/mission';
 import { BLANK, paragraphs, quoted, text } from '../../form/text';
-import { sandbox } from './context';
+import { minecraftContext } from './context';
 import { ASKING, isNotEmpty, isSaved, KEEP_THE_GAME, type OwnText, SHARED, stillRuns } from './shared';
 
 const ADD_RESPONSES = {
@@ -22,7 +22,7 @@ export const GAME_FEEL: Mission = {
   ...SHARED,
   id: 'mb-9-game-feel',
   title: { ko: '9. 느낌 바꾸기', en: '9. Change how it feels' },
-  context: sandbox('game-feel'),
+  context: minecraftContext('game-feel'),
   targets: [ASKING],
   summary: {
     ko: '밋밋한 동작 하나를 골라 게임이 기분 좋게 반응하게 해요.',

@@ -6,8 +6,8 @@ import { MINECRAFT_BUILD } from './pack';
 const MISSIONS = missionsOf(MINECRAFT_BUILD);
 const GAME = `<!doctype html>${'<p>game</p>'.repeat(20)}`;
 
-/** Which checks are open when a mission starts, and the files with which a student closes them. */
-const WAY = {
+/** For each mission: the checks that fail at its start, and the files that make them pass. */
+const STEPS = {
   'mb-1-just-ask': [['made-something', 'made-something-real'], { 'index.html': GAME }],
   'mb-2-what-is-missing': [['wrote-the-gap', 'gap-not-empty'], { 'wish.md': '2D' }],
   'mb-3-write-the-prd': [
@@ -26,13 +26,13 @@ const WAY = {
   'mb-13-finish-your-game': [['wrote-the-goal', 'goal-not-empty'], { 'goal.md': 'TNT' }],
 } satisfies Record<string, [string[], Record<string, string>]>;
 
-test('opens the checks of a mission when it starts, and closes them with what the student makes', () => {
-  expect(Object.keys(WAY)).toEqual(MISSIONS.map(({ id }) => id));
+test('fails the checks at the start of a mission, and passes them with the files that the student makes', () => {
+  expect(Object.keys(STEPS)).toEqual(MISSIONS.map(({ id }) => id));
   let folder: Record<string, string> = {};
   for (const mission of MISSIONS) {
     for (const file of mission.archive?.files ?? []) delete folder[file];
-    const [open, made] = WAY[mission.id as keyof typeof WAY];
-    expect(failingChecks(mission, folder), mission.id).toEqual(open);
+    const [failing, made] = STEPS[mission.id as keyof typeof STEPS];
+    expect(failingChecks(mission, folder), mission.id).toEqual(failing);
     folder = { ...folder, ...made };
     expect(failingChecks(mission, folder), mission.id).toEqual([]);
   }
@@ -45,7 +45,7 @@ test.each([
   ['mb-2-what-is-missing', { 'wish.md': ' \n\n' }, ['gap-not-empty']],
   ['mb-8-use-and-refine', { 'index.html': GAME }, ['ui-not-empty']],
   ['mb-12-look-at-the-code', { 'code-map.md': 'HTML' }, ['still-runs']],
-])('%s with %o leaves open %o', (id, files, open) => {
+])('%s with the files %o fails %o', (id, files, failing) => {
   const mission = MISSIONS.find((one) => one.id === id);
-  expect(mission && failingChecks(mission, files)).toEqual(open);
+  expect(mission && failingChecks(mission, files)).toEqual(failing);
 });

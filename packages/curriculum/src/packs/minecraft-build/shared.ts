@@ -3,7 +3,7 @@ import type { Check, Mission } from '../../form/mission';
 import { NOT_EMPTY } from '../../form/patterns';
 import { BLANK, type Line, text } from '../../form/text';
 
-/** What every mission of the pack has in common. A student without words stalls here, so hints may lead the way. */
+/** Common fields of all missions. Hints are open, because students who don't know the right words would get stuck. */
 export const SHARED = {
   specVersion: 1,
   hintPolicy: 'open',
@@ -18,7 +18,7 @@ export const CHECKING: Target = { capabilityId: 'evaluation', targetLevel: 3, we
 export interface OwnText {
   id: string;
   file: string;
-  /** In Korean a word that ends in a vowel, for the particle after it. */
+  /** The Korean word must end in a vowel, to fit the particle after it. */
   name: LocalizedLabel;
   whatToWrite: LocalizedLabel;
 }
@@ -37,7 +37,7 @@ export function isSaved({ id, file, name, whatToWrite }: OwnText): Check {
   };
 }
 
-/** How much or how well the student wrote is not for a check to say. */
+/** Checks that there is text, but not how much or how well the student wrote. */
 export function isNotEmpty({ id, file, name, whatToWrite }: OwnText): Check {
   return {
     id: `${id}-not-empty`,
@@ -67,7 +67,7 @@ export function stillRuns(capabilityId: 'workflow.prompt' | 'evaluation'): Check
   };
 }
 
-/** Ends the guidance of every mission that changes a game which is already there. */
+/** Ends the guidance of every mission that changes an existing game. */
 export const KEEP_THE_GAME = text(
   [
     '무엇이 어색한지 찾고 무엇을 바꿀지 정하는 사람은 학생입니다. 학생이 말하기 전에는 문제를 짚어 주거나 고칠 점을 권하지 않습니다.',

@@ -1,9 +1,9 @@
 import { arcadeMissions, SPEC_FORM } from '../../arcade/missions';
-import { setting } from '../../form/contexts';
+import { missionContext } from '../../form/contexts';
 import type { Pack } from '../../form/pack';
 import { BLANK, text } from '../../form/text';
 
-const context = (task: string) => setting('game-dev', task, 'none', 'friends');
+const context = (task: string) => missionContext('game-dev', task, 'none', 'friends');
 
 const BRIEFS = [
   text(

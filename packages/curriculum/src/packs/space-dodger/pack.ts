@@ -1,10 +1,10 @@
 import type { UnlockRule } from '@zolt/agent-protocol/course/capabilities';
 import { arcadeMissions, SPEC_FORM } from '../../arcade/missions';
-import { setting } from '../../form/contexts';
+import { missionContext } from '../../form/contexts';
 import type { Pack } from '../../form/pack';
 import { BLANK, text } from '../../form/text';
 
-const dodgerContext = (task: string) => setting('space-survival', task, 'none', 'friends');
+const dodgerContext = (task: string) => missionContext('space-survival', task, 'none', 'friends');
 
 const SPACE_DODGER_UNLOCK: UnlockRule = {
   target: { kind: 'project', id: 'space-dodger' },

@@ -1,10 +1,10 @@
 import type { MissionContext } from '@zolt/agent-protocol/course/mission-spec';
-import { setting } from '../../form/contexts';
+import { missionContext } from '../../form/contexts';
 
-/** The student chooses the field of the studio's project. */
+/** Returns the context of a studio mission. The student chooses the domain, so its source is the user. */
 export function zoltProject(task: string, dataset = 'none', stakeholder = 'first-user'): MissionContext {
   return {
-    ...setting('student-chosen', task, dataset, stakeholder),
+    ...missionContext('student-chosen', task, dataset, stakeholder),
     domain: { value: 'student-chosen', source: 'user_declared' },
   };
 }

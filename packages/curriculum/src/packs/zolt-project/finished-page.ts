@@ -12,7 +12,7 @@ const ROWS = DATA.trimEnd()
   .map((line) => line.split(','));
 const [HEAD = [], ...PLACES] = ROWS;
 
-/** How many places of one sport each district has, the most first. */
+/** Returns how many places for this sport each district has, in descending order. */
 function countsOf(sport: string): [district: string, places: number][] {
   const counts = new Map<string, number>();
   for (const [, district = '', name] of PLACES) {
@@ -22,7 +22,7 @@ function countsOf(sport: string): [district: string, places: number][] {
 }
 const GYMS = countsOf('체육관');
 
-/** For tests: the student's folder after so many missions, as a good agent would have it. */
+/** For tests: returns the files of a project that has passed the first `missions` missions. */
 export function folderAfter(missions: number, language: Language): Record<string, string> {
   const say = (ko: string, en: string) => (language === 'ko' ? ko : en);
   const files: Record<string, string> = {};
@@ -30,10 +30,10 @@ export function folderAfter(missions: number, language: Language): Record<string
     if (mission <= missions) files[file] = `${files[file] ?? ''}${say(ko, en)}\n`;
   }
   const quote = (file: string) => `<blockquote>${files[file]?.replaceAll('\n', '<br>')}</blockquote>`;
-  /** A line of an answer without its head. */
+  /** Returns a line of an answer, without the label before the colon. */
   const line = (file: string, index: number) => files[file]?.split('\n')[index]?.replace(/^[^:]*: /, '');
 
-  // From the top of the finished page to its end.
+  // In page order.
   const pieces: [mission: number, html: () => string][] = [
     [9, () => `<header><h1>${line('about.md', 0)}</h1><p>${line('about.md', 1)}</p></header>`],
     [10, () => `<section id="why"><h2>${line('launch.md', 0)}</h2></section>`],
@@ -125,7 +125,7 @@ const chart = (say: Say) => `<svg viewBox="0 0 300 ${GYMS.length * 20 + 20}">
 ${GYMS.map(([district, gyms], index) => `<rect x="100" y="${index * 20}" width="${gyms * 20}" height="16"/><text y="${index * 20 + 13}">${district} ${gyms}</text>`).join('\n')}
 </svg>`;
 
-/** What the student saves in the answer boxes; what a later mission adds to a file stands under it. */
+/** Example answers. If missions share a file, the later answer comes below the earlier one. */
 const ANSWERS: [mission: number, file: string, ko: string, en: string][] = [
   [
     1,

@@ -4,7 +4,7 @@ import { EARLIER_ANSWER } from '../../form/growing-page';
 import type { Check } from '../../form/mission';
 import { BLANK, type Line, paragraphs, text } from '../../form/text';
 
-/** The ids of the page's sections, each with the mission that adds it. */
+/** The ids of the page's sections, with the missions that add them. */
 export const SECTIONS = [
   [1, 'first-draft'],
   [2, 'question'],
@@ -24,22 +24,22 @@ type Section = (typeof SECTIONS)[number][1];
 /** From this mission on the page is public. */
 const PUBLIC_FROM = 10;
 
-/** The section is on the page, with its id in quotes or without. */
+/** Checks that the page has the section, with or without quotes around its id. */
 export function hasSection(section: Section, check: Omit<Check, 'type' | 'target' | 'pattern'>): Check {
   return { ...ON_PAGE, ...check, pattern: sectionId(section) };
 }
 
 export const sectionId = (section: Section) => `id=["']?${section}`;
 
-/** The mission's own guidance, then what the agent keeps to in the whole pack. */
+/** Returns the mission's own guidance, followed by the agent's rules for the whole pack. */
 export function studioGuidance(mission: number, own: LocalizedLabel): LocalizedLabel {
-  const there = SECTIONS.filter(([addedIn]) => addedIn < mission).map(([, id]) => `"${id}"`);
+  const earlier = SECTIONS.filter(([addedIn]) => addedIn < mission).map(([, id]) => `"${id}"`);
   const keepsSections: Line[] =
-    there.length > 0
+    earlier.length > 0
       ? [
           [
-            `- 위에 적힌 것 말고는 앞 미션의 구역을 그대로 둡니다. 자리도, 내용도, id도 바꾸지 않습니다: ${there.join(', ')}.`,
-            `- Apart from what stands above, keep the sections of earlier missions as they are, with their places, contents and ids: ${there.join(', ')}.`,
+            `- 위에 적힌 것 말고는 앞 미션의 구역을 그대로 둡니다. 자리도, 내용도, id도 바꾸지 않습니다: ${earlier.join(', ')}.`,
+            `- Apart from what stands above, keep the sections of earlier missions as they are, with their places, contents and ids: ${earlier.join(', ')}.`,
           ],
         ]
       : [];
@@ -91,8 +91,7 @@ const PUBLIC: Line[] = [
   ],
 ];
 
-/** How the briefs introduce an example answer. */
-export const ONLY_THE_SHAPE: Line = [
+export const EXAMPLE_INTRO: Line = [
   '통학로를 고른 학생이 쓴 예시예요. 형식만 참고해요.',
   'This is by a student who chose the way to school. Copy only the format.',
 ];

@@ -11,24 +11,25 @@ import { SECTIONS } from './shared';
 const MISSIONS = missionsOf(ZOLT_PROJECT);
 const FINISHED = folderAfter(12, 'ko');
 
-const open = (files: Record<string, string>) => MISSIONS.flatMap((mission) => failingChecks(mission, files));
+const failuresIn = (files: Record<string, string>) =>
+  MISSIONS.flatMap((mission) => failingChecks(mission, files));
 
 test.each(['ko', 'en'] as const)(
-  'turns every check green with its mission, and not before (%s)',
+  'fails the checks of a mission before it is done, and passes them afterwards (%s)',
   (language) => {
     for (const [index, mission] of MISSIONS.entries()) {
       const all = mission.checks.map(({ id }) => id);
       expect(failingChecks(mission, folderAfter(index, language)), mission.id).toEqual(all);
       expect(failingChecks(mission, folderAfter(index + 1, language)), mission.id).toEqual([]);
     }
-    expect(open(folderAfter(12, language))).toEqual([]);
+    expect(failuresIn(folderAfter(12, language))).toEqual([]);
   },
 );
 
-test('misses each section of the page', () => {
+test('fails the matching checks when a section is missing', () => {
   const missed = SECTIONS.map(([, id]) => {
     const page = FINISHED['index.html']?.replace(`id="${id}"`, '') ?? '';
-    return [id, ...open({ ...FINISHED, 'index.html': page })];
+    return [id, ...failuresIn({ ...FINISHED, 'index.html': page })];
   });
   expect(missed).toEqual([
     ['first-draft'],
@@ -53,7 +54,7 @@ test('publishes the folder with the finished page, without answers and data', as
 });
 
 const CHART = '<p id=chart';
-const MANY = `${'가,나\n'.repeat(16_250)}`; // 65,000 letters
+const MANY = `${'가,나\n'.repeat(16_250)}`; // 65,000 characters
 
 test.each([
   ['zp-1-first-screen-real', 'index.html', [` \n${'x'.repeat(200)}`], [` \n${'x'.repeat(199)}`]],
@@ -75,8 +76,8 @@ test.each([
   ],
   ['zp-11-fixed-something', 'feedback.md', ['설명을 추가했다', 'Changed it'], ['아무 일 없음', 'FIXED']],
   ['zp-12-next-question', 'summary.md', ['왜？\n끝'], ['끝.']],
-])('%s looks into %s for no less and no more', (id, file, accepted, refused) => {
-  const fails = (text: string) => open({ ...FINISHED, [file]: text }).includes(id);
+])('%s accepts and refuses the right texts in %s', (id, file, accepted, refused) => {
+  const fails = (text: string) => failuresIn({ ...FINISHED, [file]: text }).includes(id);
   expect(accepted.filter(fails)).toEqual([]);
   expect(refused.filter((text) => !fails(text))).toEqual([]);
 });

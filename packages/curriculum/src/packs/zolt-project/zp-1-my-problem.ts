@@ -3,7 +3,7 @@ import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { zoltProject } from './context';
-import { ONLY_THE_SHAPE, studioGuidance } from './shared';
+import { EXAMPLE_INTRO, studioGuidance } from './shared';
 
 const FILE = 'problem.md';
 const BUILD = {
@@ -64,7 +64,7 @@ export const MY_PROBLEM: Mission = {
     BLANK,
     ['### 이렇게 써요', '### What it can look like'],
     BLANK,
-    ONLY_THE_SHAPE,
+    EXAMPLE_INTRO,
     BLANK,
     ['> 분야: 도시·교통·안전', '> Field: cities, transport and safety'],
     [

@@ -3,7 +3,7 @@ import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { zoltProject } from './context';
-import { hasSection, ONLY_THE_SHAPE, studioGuidance } from './shared';
+import { EXAMPLE_INTRO, hasSection, studioGuidance } from './shared';
 
 const FILE = 'launch.md';
 const PUT_ON_TOP = {
@@ -105,7 +105,7 @@ export const WHY_MINE: Mission = {
     BLANK,
     ['### 이렇게 써요', '### What it can look like'],
     BLANK,
-    ONLY_THE_SHAPE,
+    EXAMPLE_INTRO,
     BLANK,
     [
       '> 무엇이 나아지나: 이걸 쓰면 1학년이 집에 갈 때 덜 위험한 길을 더 빨리 고를 수 있어요.',

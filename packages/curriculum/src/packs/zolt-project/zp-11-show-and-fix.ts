@@ -3,7 +3,7 @@ import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, paragraphs, quoted, text } from '../../form/text';
 import { zoltProject } from './context';
-import { ONLY_THE_SHAPE, PUBLISH_AGAIN, studioGuidance } from './shared';
+import { EXAMPLE_INTRO, PUBLISH_AGAIN, studioGuidance } from './shared';
 
 const FILE = 'feedback.md';
 const FIX_ONE = {
@@ -91,7 +91,7 @@ export const SHOW_AND_FIX: Mission = {
       BLANK,
       ['### 이렇게 써요', '### What it can look like'],
       BLANK,
-      ONLY_THE_SHAPE,
+      EXAMPLE_INTRO,
       BLANK,
       [
         '> 10초 시험에서 막힌 곳: ‘32’가 무엇인지 몰랐다.',

@@ -3,7 +3,7 @@ import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, paragraphs, quoted, text } from '../../form/text';
 import { zoltProject } from './context';
-import { hasSection, ONLY_THE_SHAPE, PUBLISH_AGAIN, studioGuidance } from './shared';
+import { EXAMPLE_INTRO, hasSection, PUBLISH_AGAIN, studioGuidance } from './shared';
 
 const FILE = 'summary.md';
 const SUM_UP = {
@@ -76,7 +76,7 @@ export const ONE_PAGE: Mission = {
       BLANK,
       ['### 이렇게 써요', '### What it can look like'],
       BLANK,
-      ONLY_THE_SHAPE,
+      EXAMPLE_INTRO,
       BLANK,
       [
         '> 문제와 만든 것: 1학년이 좁은 골목에서 차를 피하느라 놀라서, 덜 위험한 길을 고르는 도구를 만들었어요.',

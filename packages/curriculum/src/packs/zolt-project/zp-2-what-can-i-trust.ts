@@ -3,7 +3,7 @@ import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { zoltProject } from './context';
-import { hasSection, ONLY_THE_SHAPE, studioGuidance } from './shared';
+import { EXAMPLE_INTRO, hasSection, studioGuidance } from './shared';
 
 const FILE = 'question.md';
 const ADD_QUESTION = {
@@ -77,7 +77,7 @@ export const WHAT_CAN_I_TRUST: Mission = {
       '⭕ In my district, are there more pedestrian accidents in the morning or in the afternoon?',
     ],
     BLANK,
-    ONLY_THE_SHAPE,
+    EXAMPLE_INTRO,
   ),
   guidance: studioGuidance(
     2,

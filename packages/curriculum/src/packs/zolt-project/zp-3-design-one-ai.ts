@@ -3,9 +3,9 @@ import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { zoltProject } from './context';
-import { hasSection, ONLY_THE_SHAPE, studioGuidance } from './shared';
+import { EXAMPLE_INTRO, hasSection, studioGuidance } from './shared';
 
-/** Missions 4 and 7 go on writing in it. */
+/** Missions 4 and 7 add to this file. */
 export const DESIGN_FILE = 'solution.md';
 const SHOW_CARD = {
   ko: 'solution.md를 읽고 AI 카드를 페이지에 넣어 줘',
@@ -79,7 +79,7 @@ export const DESIGN_ONE_AI: Mission = {
     BLANK,
     ['### 이렇게 써요', '### What it can look like'],
     BLANK,
-    ONLY_THE_SHAPE,
+    EXAMPLE_INTRO,
     BLANK,
     ['> ① 오늘 아침 어느 길로 걸어갈지', '> ① Which way to walk this morning'],
     [

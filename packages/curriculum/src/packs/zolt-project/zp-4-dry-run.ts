@@ -2,7 +2,7 @@ import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { zoltProject } from './context';
-import { hasSection, ONLY_THE_SHAPE, studioGuidance } from './shared';
+import { EXAMPLE_INTRO, hasSection, studioGuidance } from './shared';
 import { DESIGN_FILE } from './zp-3-design-one-ai';
 
 const HEADING = { ko: '## 못 하는 것', en: "## What it can't do" };
@@ -73,7 +73,7 @@ export const DRY_RUN_IT: Mission = {
     BLANK,
     ['### 세 상황은 이렇게', '### Three situations can look like this'],
     BLANK,
-    ONLY_THE_SHAPE,
+    EXAMPLE_INTRO,
     BLANK,
     ['- 평범한 것: 비 안 오는 월요일 아침 8시', '- Ordinary: Monday, 8 in the morning, no rain'],
     [

@@ -207,7 +207,7 @@ export const LAND_THE_DATA: Mission = {
       capabilityId: 'evidence.literacy',
       type: 'file_state',
       target: DATA,
-      // A file may be cut within a letter after its first MiB, so what comes late does not count.
+      // Looks only at the beginning: checks read the first MiB of the file, which may end in half a character.
       pattern: String.raw`(?<![\s\S])(?![\s\S]{0,65000}\uFFFD)[\s\S]`,
       name: { ko: '데이터 파일의 글자가 깨지지 않았나요?', en: 'The text in the data file can be read' },
       whenFailed: {

@@ -3,7 +3,7 @@ import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { zoltProject } from './context';
-import { hasSection, ONLY_THE_SHAPE, sectionId, studioGuidance } from './shared';
+import { EXAMPLE_INTRO, hasSection, sectionId, studioGuidance } from './shared';
 
 const FILE = 'analysis.md';
 const DRAW = {
@@ -95,7 +95,7 @@ export const ASK_AND_DRAW: Mission = {
     BLANK,
     ['### 이렇게 써요', '### What it can look like'],
     BLANK,
-    ONLY_THE_SHAPE,
+    EXAMPLE_INTRO,
     BLANK,
     [
       '> 큰 질문: 우리 구에서 걷다가 난 사고는 아침과 오후 중 언제 더 많을까?',

@@ -2,7 +2,7 @@ import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { zoltProject } from './context';
-import { hasSection, ONLY_THE_SHAPE, studioGuidance } from './shared';
+import { EXAMPLE_INTRO, hasSection, studioGuidance } from './shared';
 import { DESIGN_FILE } from './zp-3-design-one-ai';
 
 const HEADING = { ko: '## 데이터를 보고 바꾼 것', en: '## What the data changed' };
@@ -98,7 +98,7 @@ export const REVISE_FROM_DATA: Mission = {
     BLANK,
     ['### 이렇게 써요', '### What it can look like'],
     BLANK,
-    ONLY_THE_SHAPE,
+    EXAMPLE_INTRO,
     BLANK,
     [
       '> 사실: 걷다가 난 사고는 오후 4시에 32건으로, 아침 8시의 두 배다.',

@@ -3,10 +3,10 @@ import { GROWING_PAGE } from '../../form/growing-page';
 import type { Mission } from '../../form/mission';
 import { BLANK, quoted, text } from '../../form/text';
 import { zoltProject } from './context';
-import { hasSection, ONLY_THE_SHAPE, studioGuidance } from './shared';
+import { EXAMPLE_INTRO, hasSection, studioGuidance } from './shared';
 
 const FILE = 'about.md';
-/** The page has to say so; the check accepts little else. */
+/** The page must contain these words. The check accepts only small variations. */
 const REFERENCE = { ko: '참고용 도구예요', en: 'This is a reference tool' };
 const UNCHECKED = {
   ko: '확인하기 전에 AI가 만든 첫 화면',
@@ -102,7 +102,7 @@ export const NAME_AND_LIMITS: Mission = {
     BLANK,
     ['### 이렇게 써요', '### What it can look like'],
     BLANK,
-    ONLY_THE_SHAPE,
+    EXAMPLE_INTRO,
     BLANK,
     ['> 이름: 집에 가는 길', '> Name: The Way Home'],
     [

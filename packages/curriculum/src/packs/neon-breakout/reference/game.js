@@ -1,11 +1,11 @@
-/** A finished game as a good student and agent would have it, to try the tests on. */
+/** An example of a well-made game. `games.test.ts` runs the game's tests on it. */
 import { BALL_RADIUS, createGame as createStarter, HEIGHT, PADDLE_Y, WIDTH } from './starter-game.js';
 
 export { BALL_RADIUS, HEIGHT, PADDLE_Y, WIDTH };
 
 const FEATURE = 'none';
 const PADDLE_SPEED = 420;
-/** From 50 points on, the paddle sends the ball up like this. */
+/** With the speed-ramp feature, the ball leaves the paddle at this speed from 50 points on. */
 const FAST = 330;
 
 export function createGame() {

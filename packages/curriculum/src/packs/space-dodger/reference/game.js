@@ -1,4 +1,4 @@
-/** A finished game as a good student and agent would have it, to try the tests on. */
+/** An example of a well-made game. `games.test.ts` runs the game's tests on it. */
 import { createGame, HEIGHT, nextRandom, SHIP_Y, WIDTH } from './starter-game.js';
 
 export { createGame, HEIGHT, nextRandom, SHIP_Y, WIDTH };

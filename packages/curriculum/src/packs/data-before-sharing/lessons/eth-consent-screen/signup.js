@@ -1,6 +1,6 @@
 import { both, make } from '../shared/lesson.js';
 
-/** From top to bottom. A part without a trick says why it is fine. */
+/** The parts of the screen, from top to bottom. Each part has either a `trick` or a reason why it is `fine`. */
 const PARTS = [
   {
     look: 'title',
@@ -131,7 +131,7 @@ const verdictOn = (due) =>
         en: `${due} of your four are right. Swap some and try again.`,
       };
 
-/** The last one has no answer that everybody shares. */
+/** Uses of the address, with a reply to each answer. Both answers to the last use are acceptable. */
 const USES = [
   {
     text: { ko: '배달하는 사람에게 길을 알려 준다.', en: 'Show the way to whoever delivers the snacks.' },
@@ -193,7 +193,7 @@ document.getElementById('uses').append(
   }),
 );
 
-/** The tricks come after what the student has found without them. */
+/** Shows the lesson. Before that, students look for tricks on their own. */
 document.getElementById('start').addEventListener('click', () => {
   for (const part of document.querySelectorAll('main > *')) part.hidden = part.id === 'before';
   document.querySelector('#screen button')?.focus();

@@ -33,7 +33,7 @@ const ENTRIES = [
   ['fri', 'evening', 'blue', 12],
 ];
 
-/** What the post gives away: the column, and its value there. */
+/** What the post reveals: a column of the table, and the value in it. */
 const CLUES = [
   { column: 2, value: 'red', name: { ko: '빨간 모자를 썼다', en: 'Wore a red cap' } },
   { column: 1, value: 'morning', name: { ko: '아침에 왔다', en: 'Came in the morning' } },

@@ -18,7 +18,7 @@ const BANDS = [
 ];
 const bandOf = (time) => BANDS.find(({ until }) => time < until);
 
-/** Who wrote the post. The table that is published never says whose a record is. */
+/** The person who wrote the post. The shared table has no column for the person. */
 const PEBBLE = 'a';
 const RECORDS = [
   ['big', '06:40 blue b', '07:15 black c', '07:22 blue b', '08:05 black d', '08:31 blue e'],
@@ -51,7 +51,7 @@ let maskBelow = 0;
 const verdict = document.getElementById('verdict');
 const behind = document.getElementById('behind');
 
-/** Records that look the same in the columns that are left share a line. */
+/** Groups the records that look the same in these columns. Each group is a line of the shared table. */
 function lines(columns) {
   const byText = Object.groupBy(RECORDS, (record) => columns.map(({ text }) => text(record).en).join());
   return Object.values(byText).map((records) => ({
@@ -172,7 +172,7 @@ chooseOne(
   },
 );
 
-/** The names are gone, but a number stays with its person. */
+/** Visits with numbers instead of names. The same person always has the same number. */
 const MEMBERS = [
   [7, { ko: '월요일 아침', en: 'Monday morning' }, CAPS.green],
   [4, { ko: '월요일 저녁', en: 'Monday evening' }, CAPS.blue],

@@ -25,7 +25,7 @@ const WAYS = [
   },
 ];
 
-/** From each village as many, so that whoever comes last comes last only by the way of counting. */
+/** Four from each village, so that only the way of counting decides which village comes last. */
 const PEOPLE = [
   ['river', { ko: '중학생', en: 'Teenager' }, 'app'],
   ['river', { ko: '아빠와 아기', en: 'Dad with baby' }, 'app car locker'],

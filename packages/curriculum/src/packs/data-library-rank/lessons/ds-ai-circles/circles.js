@@ -1,6 +1,6 @@
 import { both, make } from '../shared/lesson.js';
 
-/** Where a card can lie, in percent of the picture. */
+/** The areas where a card can go. Positions are in percent of the picture. */
 const PLACES = [
   {
     id: 'ai',
@@ -92,7 +92,7 @@ function showCard() {
   document.getElementById('card').replaceChildren(both(CARDS[at]?.text ?? ALL_PLACED));
 }
 
-/** Tells the place that was pressed from the right one. */
+/** Hints after a wrong choice. They ask about the difference between the chosen area and the right one. */
 const WHO_FOUND = { ko: '규칙을 누가 찾았나요?', en: 'Who found the rule?' };
 const WHAT_FOR = {
   ko: '기록에서 답을 찾으려는 일인가요?',

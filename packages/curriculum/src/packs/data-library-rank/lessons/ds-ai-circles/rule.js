@@ -23,10 +23,10 @@ const limit = document.getElementById('limit');
 const list = document.getElementById('messages');
 const score = document.getElementById('score');
 
-/** What the student has said about each message. */
-const told = new Map();
+/** The student's judgements: maps a message to whether the student calls it an ad. */
+const judged = new Map();
 
-/** The smallest limit that is right for as many examples as possible. */
+/** Returns the limit that sorts the most examples correctly. If several do, returns the smallest. */
 function ruleFrom(examples) {
   const isRight = (from) => examples.filter(([{ marks }, isAd]) => marks >= from === isAd).length;
   return [1, 2, 3, 4, 5, 6, 7].reduce((best, from) => (isRight(from) > isRight(best) ? from : best));
@@ -65,12 +65,12 @@ function showPeoplesRule() {
 }
 
 function showExamples() {
-  const from = ruleFrom([...told]);
+  const from = ruleFrom([...judged]);
   const rule = {
-    ko: `컴퓨터가 찾은 규칙: 느낌표가 ${from}개 이상이면 광고 (예시 ${told.size}개)`,
-    en: `The rule the computer found: “!” × ${from} or more is an ad (examples: ${told.size})`,
+    ko: `컴퓨터가 찾은 규칙: 느낌표가 ${from}개 이상이면 광고 (예시 ${judged.size}개)`,
+    en: `The rule the computer found: “!” × ${from} or more is an ad (examples: ${judged.size})`,
   };
-  document.getElementById('found').replaceChildren(both(told.size === 0 ? NO_RULE_YET : rule));
+  document.getElementById('found').replaceChildren(both(judged.size === 0 ? NO_RULE_YET : rule));
   list.replaceChildren(
     ...MESSAGES.map((message) => {
       const answers = make('span', { className: 'row' });
@@ -79,11 +79,11 @@ function showExamples() {
         [false, NO_AD],
       ]) {
         const button = make('button', { type: 'button' }, both(name));
-        button.setAttribute('aria-pressed', String(told.get(message) === isAd));
-        button.addEventListener('click', () => tell(message, isAd));
+        button.setAttribute('aria-pressed', String(judged.get(message) === isAd));
+        button.addEventListener('click', () => judge(message, isAd));
         answers.append(button);
       }
-      if (told.size === 0 || told.has(message)) return item(message, told.get(message), answers);
+      if (judged.size === 0 || judged.has(message)) return item(message, judged.get(message), answers);
       const guess = message.marks >= from;
       return item(message, guess, answers, make('small', {}, both(guess ? GUESSES_AD : GUESSES_NO_AD)));
     }),
@@ -91,8 +91,8 @@ function showExamples() {
   score.replaceChildren();
 }
 
-function tell(message, isAd) {
-  told.set(message, isAd);
+function judge(message, isAd) {
+  judged.set(message, isAd);
   showExamples();
   list.children[MESSAGES.indexOf(message)].querySelector('[aria-pressed="true"]').focus();
 }

@@ -2,7 +2,7 @@ import { both } from '../shared/lesson.js';
 
 const LOOK_MS = 700;
 
-/** What the computer says of each record, in their order on the page. */
+/** The computer's answer for each record, in page order. */
 const ANSWERS = [
   { ko: '‘대출’ 칸이 있어요. 1240이에요.', en: 'There’s a column “loans”. It’s 1240.' },
   { ko: '‘대출’ 이름표가 있어요. 1240이에요.', en: 'There’s a name tag “loans”. It’s 1240.' },

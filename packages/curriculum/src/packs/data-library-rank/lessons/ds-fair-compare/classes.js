@@ -20,7 +20,7 @@ let top;
 let changes = -1;
 let task = { of: CLASSES[0], by: PER_STUDENT };
 
-/** One decimal, the second one rounded half up. */
+/** Rounds to one decimal, half up. */
 const rounded = (books, divisor) => (Math.round((books * 10) / divisor) / 10).toFixed(1);
 
 const bars = CLASSES.map(({ name }) => {

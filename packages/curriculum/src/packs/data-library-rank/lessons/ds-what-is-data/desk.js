@@ -16,7 +16,7 @@ const DAYS = [
   { ko: '화요일', en: 'Tuesday' },
   { ko: '수요일', en: 'Wednesday' },
 ];
-/** Who comes next, and on which day, so that every table has something to count. */
+/** The school year and day of each visit, chosen so that every table has something to count. */
 const VISITS = [
   [1, 0],
   [1, 0],

@@ -12,7 +12,7 @@ const ROPE = { ko: '줄넘기', en: 'Skipping rope' };
 const LUNCH = { ko: '점심시간', en: 'Lunch' };
 const AFTER = { ko: '방과 후', en: 'After school' };
 
-/** How the table looks in each hand, and what happened to it there. */
+/** What the table looks like at each stop of its journey, and what happened to it there. */
 const STOPS = [
   {
     name: { ko: '일이 일어나요', en: 'It happens' },

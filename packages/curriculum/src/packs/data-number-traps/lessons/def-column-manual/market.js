@@ -19,7 +19,7 @@ const POINTS = [
 
 const chosen = {};
 
-function speak(change) {
+function updateMachine(change) {
   Object.assign(chosen, change);
   const { popular, neat } = chosen;
   if (!popular || !neat) return;
@@ -38,8 +38,8 @@ document
       make('tr', {}, make('td', {}, both(name)), make('td', {}, number), make('td', {}, points)),
     ),
   );
-chooseOne(document.getElementById('number'), NUMBER, ({ best }) => speak({ popular: best }));
-chooseOne(document.getElementById('points'), POINTS, ({ best }) => speak({ neat: best }));
+chooseOne(document.getElementById('number'), NUMBER, ({ best }) => updateMachine({ popular: best }));
+chooseOne(document.getElementById('points'), POINTS, ({ best }) => updateMachine({ neat: best }));
 
 const open = document.getElementById('open');
 open.addEventListener('click', () => {

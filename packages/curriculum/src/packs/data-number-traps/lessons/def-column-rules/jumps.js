@@ -12,7 +12,7 @@ const VALUES = [
   { ko: '45번', en: '45 jumps' },
 ];
 
-/** Both languages write a value in the same way, so one of them is enough to judge it. */
+/** `isKept` looks only at the English value, because the Korean one has the same form. */
 const PROMISES = [
   {
     name: { ko: '숫자로 시작한다', en: 'a value begins with a digit' },

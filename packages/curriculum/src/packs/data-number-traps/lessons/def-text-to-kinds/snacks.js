@@ -22,19 +22,19 @@ const KINDS = {
 const wanted = document.getElementById('wanted');
 const unwanted = document.getElementById('unwanted');
 const digits = document.getElementById('digits');
-let emptyIs = 'undecided';
+let emptyCountsAs = 'undecided';
 
-/** The first of the words typed that stands in the text. */
-function caught(text, { value }) {
+/** Returns the first word in the input box that the text contains. */
+function findWord(text, { value }) {
   const words = value.split(',').map((word) => word.trim().toLowerCase());
   return words.find((word) => word !== '' && text.includes(word));
 }
 
 function judge(text) {
-  if (text === '') return { kind: emptyIs };
-  const no = caught(text, unwanted);
+  if (text === '') return { kind: emptyCountsAs };
+  const no = findWord(text, unwanted);
   if (no) return { kind: 'no', word: no };
-  const yes = caught(text, wanted);
+  const yes = findWord(text, wanted);
   return yes ? { kind: 'yes', word: yes } : { kind: 'no' };
 }
 
@@ -67,7 +67,7 @@ chooseOne(
   document.getElementById('empty'),
   ['undecided', 'no', 'yes'].map((id) => ({ id, name: KINDS[id].name })),
   ({ id }) => {
-    emptyIs = id;
+    emptyCountsAs = id;
     draw();
   },
 );

@@ -9,8 +9,7 @@ const coins = document.getElementById('coins');
 const heads = document.getElementById('heads');
 const tally = document.getElementById('tally');
 
-/** How often one of two equal things comes up. */
-const halfOf = (count) => Array.from({ length: count }, () => Math.random() < 0.5);
+const randomBooleans = (count) => Array.from({ length: count }, () => Math.random() < 0.5);
 const countOf = (results) => results.filter(Boolean).length;
 
 let presses;
@@ -26,7 +25,7 @@ function startOver() {
 }
 
 document.getElementById('toss').addEventListener('click', () => {
-  const results = halfOf(COINS);
+  const results = randomBooleans(COINS);
   const count = countOf(results);
   presses += 1;
   coins.replaceChildren(
@@ -56,7 +55,7 @@ document.getElementById('draws').append(
       both({ ko: '가운데 선이 반이에요.', en: 'The line in the middle is half.' }),
     );
     button.addEventListener('click', () => {
-      const yellow = countOf(halfOf(marbles));
+      const yellow = countOf(randomBooleans(marbles));
       const dot = make('i');
       dot.style.left = `${(yellow / marbles) * 100}%`;
       share.append(dot);

@@ -3,7 +3,7 @@ import { both, make } from '../shared/lesson.js';
 
 const LONGEST_MIN = 20;
 
-/** Minutes in the order in which people came out of the queue. */
+/** Waiting times in minutes, in the order in which people left the queue. */
 // biome-ignore format: ten people in each line
 const QUEUES = [
   { name: { ko: '월요일', en: 'Monday' }, waits: [

@@ -8,7 +8,7 @@ const COLUMNS = [
   { name: { ko: '연필', en: 'Pencils' }, unit: { ko: '자루', en: '' }, most: 12 },
 ];
 
-/** One day in each row, its values in the order of the columns. */
+/** Each row is one day, with its values in the order of the columns. */
 const DAYS = [
   [3, 4, 44, 5],
   [6, 6, 38, 9],
@@ -85,7 +85,7 @@ const value = (row, column) => {
 
 const dots = DAYS.map((row, index) => {
   const dot = make('button', { type: 'button' });
-  const tell = () => {
+  const showDay = () => {
     const [one, other] = [value(row, across), value(row, up)];
     day.replaceChildren(
       both({
@@ -94,7 +94,7 @@ const dots = DAYS.map((row, index) => {
       }),
     );
   };
-  for (const event of ['pointerenter', 'focus', 'click']) dot.addEventListener(event, tell);
+  for (const event of ['pointerenter', 'focus', 'click']) dot.addEventListener(event, showDay);
   document.getElementById('plot').append(dot);
   return dot;
 });

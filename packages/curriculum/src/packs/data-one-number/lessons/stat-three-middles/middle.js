@@ -8,7 +8,7 @@ const LINES = [
 
 const crossOut = document.getElementById('cross-out');
 let waits;
-/** How many are crossed out at each end. */
+/** How many waiting times are crossed out at each end. */
 let crossed;
 
 function draw() {

@@ -5,7 +5,7 @@ import { play } from './sounds.js';
 const CELL = 80;
 const COLUMNS = 12;
 const ROWS = 8;
-/** Numbers are the blocks of the hotbar. */
+/** Each digit is the hotbar slot of a block, each space is air. */
 const LAND = [
   '            ',
   '            ',
@@ -67,7 +67,7 @@ const cursor = { x: 3, y: 5 };
 let selected = 2;
 let selectedAt = 0;
 let dipAt = 0;
-/** Blocks that are still on their way in or out. */
+/** Placed and broken blocks that are still being animated. */
 let changes = [];
 let pieces = [];
 let now = performance.now();
@@ -81,7 +81,7 @@ function breakBlock({ x, y }) {
   if (isOn.sound) play('break');
 }
 
-/** On a block that is there, the new one goes on top. */
+/** Places the selected block. If there is a block already, the new one goes on top. */
 function placeBlock({ x, y }) {
   let free = y;
   while (world[free]?.[x] >= 0) free -= 1;
@@ -172,7 +172,7 @@ function drawWorld() {
   }
 }
 
-/** A figure of three boxes, which gives way on landing when Animation is on. */
+/** Draws the player as three boxes, which get squashed on landing when Animation is on. */
 function drawPlayer() {
   const sinceLanding = Math.min(1, (now - player.landedAt) / 180);
   const squash = isOn.animation ? 1 - 0.25 * Math.sin(sinceLanding * Math.PI) : 1;
@@ -272,7 +272,7 @@ canvas.addEventListener('keydown', (event) => {
 document.addEventListener('keydown', (event) => {
   if (event.ctrlKey || event.metaKey || event.altKey) return;
   if (BLOCKS[Number(event.key) - 1]) select(Number(event.key) - 1);
-  // On a switch or a button, space belongs to that.
+  // If a switch or a button has the focus, space presses it instead of jumping.
   if (event.key !== ' ' || event.target.closest('input, button')) return;
   event.preventDefault();
   jump();

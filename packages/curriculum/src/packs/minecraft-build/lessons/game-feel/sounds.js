@@ -1,4 +1,4 @@
-/** Short sounds without any file: a tone that slides and dies away, or a burst of noise. */
+/** Makes short sounds without audio files: a sliding tone that fades out, or a burst of noise. */
 
 let audio;
 
@@ -10,7 +10,7 @@ const SOUNDS = {
   pick: () => tone('triangle', 660, 720, 0.04, 0.2),
 };
 
-/** The browser allows sound only after a click or a key, which is when there is something to hear. */
+/** Creates the audio context only now, because browsers allow no sound before the first click or key press. */
 export function play(sound) {
   audio ??= new AudioContext();
   SOUNDS[sound]();
@@ -21,7 +21,7 @@ function tone(type, from, to, seconds, volume) {
   source.type = type;
   source.frequency.setValueAtTime(from, audio.currentTime);
   source.frequency.exponentialRampToValueAtTime(to, audio.currentTime + seconds);
-  dieAway(source, source, seconds, volume);
+  fadeOut(source, source, seconds, volume);
 }
 
 function noise(seconds, frequency, volume) {
@@ -32,10 +32,10 @@ function noise(seconds, frequency, volume) {
   const filter = audio.createBiquadFilter();
   filter.frequency.value = frequency;
   source.connect(filter);
-  dieAway(source, filter, seconds, volume);
+  fadeOut(source, filter, seconds, volume);
 }
 
-function dieAway(source, output, seconds, volume) {
+function fadeOut(source, output, seconds, volume) {
   const loudness = audio.createGain();
   loudness.gain.setValueAtTime(volume, audio.currentTime);
   loudness.gain.exponentialRampToValueAtTime(0.001, audio.currentTime + seconds);

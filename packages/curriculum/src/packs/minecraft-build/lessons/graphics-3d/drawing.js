@@ -18,12 +18,12 @@ const HEIGHT = 640;
 const VIEW_ANGLE = 0.85;
 const SUN = normalize([-0.62, 0.42, 0.5]);
 const SHADOW_PIXELS = 1024;
-/** How far from the middle shadows fall. */
+/** Shadows are drawn up to this distance from the middle. */
 const SHADOW_REACH = 16;
-/** What is brighter than this glows. */
+/** Everything brighter than this glows. */
 const BRIGHT = 0.78;
 
-/** Draws the island: first as the sun sees it, then the scene, its glow, and both together on the screen. */
+/** Draws the island in four steps: the shadow map, the scene, its glow, and the final picture on the screen. */
 export function createDrawing(gl) {
   const programs = {
     shadow: makeProgram(gl, shaders.SHADOW_VERTEX, shaders.SHADOW_FRAGMENT),
@@ -36,7 +36,7 @@ export function createDrawing(gl) {
   const numbers = buildLand();
   const land = makeMesh(gl, programs.land, numbers, LAND_PARTS);
   const landForSun = makeMesh(gl, programs.shadow, numbers, LAND_PARTS);
-  /** For shapes whose corners the shader counts out itself. */
+  /** Has no vertex data. Used for shapes whose corners the shader computes. */
   const noMesh = gl.createVertexArray();
   const blocks = makeBlockPictures(gl);
   const shadows = makeShadows(gl, SHADOW_PIXELS);
@@ -88,7 +88,7 @@ export function createDrawing(gl) {
     gl.disable(gl.BLEND);
   }
 
-  /** Only a buffer that is no texture has smooth edges, and only a texture can be worked on further. */
+  /** Antialiasing needs a renderbuffer, but the next steps can read only a texture. */
   function copySceneToPicture() {
     const { scene, flat } = frames;
     gl.bindFramebuffer(gl.READ_FRAMEBUFFER, scene.frame);
@@ -108,7 +108,7 @@ export function createDrawing(gl) {
   }
 
   return {
-    /** `strength` says of every switch how far it is on. */
+    /** `strength` maps each switch to a number from 0 (off) to 1 (on). */
     draw(eye, time, strength) {
       const fromEye = lookAt(eye, MIDDLE);
       const toScreen = multiply(perspective(VIEW_ANGLE, WIDTH / HEIGHT, 0.5, 120), fromEye);
@@ -138,7 +138,7 @@ export function createDrawing(gl) {
   };
 }
 
-/** Where the middle of the picture looks, and how far its right and upper edge lie from there. */
+/** Returns the camera's direction, and the vectors from the middle of the view to its right and upper edge. */
 function raysOf(fromEye) {
   const up = Math.tan(VIEW_ANGLE / 2);
   const row = (index, length) => [0, 4, 8].map((column) => fromEye[column + index] * length);

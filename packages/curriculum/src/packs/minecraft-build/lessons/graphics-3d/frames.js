@@ -2,7 +2,7 @@ import { blockPicture } from '../shared/blocks.js';
 import { makeFrame, makeTexture } from './gl.js';
 import { KINDS } from './land.js';
 
-/** What is drawn into on the way to the screen: the scene, the scene as a picture, and twice its glow. */
+/** Creates the buffers for the steps before the screen: the scene, its copy as a texture, and two for the glow. */
 export function makeFrames(gl, width, height) {
   const inColours = [gl.RGBA8, gl.RGBA, gl.UNSIGNED_BYTE];
   const asPicture = (across, down) => {
@@ -16,7 +16,7 @@ export function makeFrames(gl, width, height) {
   };
 }
 
-/** What the sun sees, as distances. */
+/** Creates the shadow map, which stores the distance from the sun to the nearest surfaces. */
 export function makeShadows(gl, pixels) {
   const inDepth = [gl.DEPTH_COMPONENT24, gl.DEPTH_COMPONENT, gl.UNSIGNED_INT];
   const picture = makeTexture(gl, pixels, pixels, inDepth, gl.LINEAR);
@@ -24,7 +24,7 @@ export function makeShadows(gl, pixels) {
   return { width: pixels, height: pixels, picture, frame: makeFrame(gl, gl.DEPTH_ATTACHMENT, picture) };
 }
 
-/** Its edges are smooth, which only a buffer can be that is no texture. */
+/** Creates an antialiased framebuffer. WebGL supports this only for renderbuffers, not for textures. */
 function makeSmoothFrame(gl, width, height) {
   const frame = gl.createFramebuffer();
   gl.bindFramebuffer(gl.FRAMEBUFFER, frame);
@@ -40,7 +40,7 @@ function makeSmoothFrame(gl, width, height) {
   return frame;
 }
 
-/** One layer for each kind of block. The smallest size of a layer is its colour without the pattern. */
+/** Creates a texture with a layer for each kind of block. The smallest mipmap is the plain colour of the block. */
 export function makeBlockPictures(gl) {
   const texture = gl.createTexture();
   gl.bindTexture(gl.TEXTURE_2D_ARRAY, texture);

@@ -1,4 +1,4 @@
-/** The few things that drawing with WebGL needs again and again. Matrices are lists of 16, column by column. */
+/** Helpers for drawing with WebGL. Matrices are lists of 16 numbers, column by column. */
 
 export function makeProgram(gl, vertexCode, fragmentCode) {
   const program = gl.createProgram();
@@ -22,19 +22,19 @@ export function makeProgram(gl, vertexCode, fragmentCode) {
   return program;
 }
 
-/** Sets each value by the kind that its length tells; whole textures are set as `{ unit }`. */
+/** Passes values to the shaders: numbers, vectors and matrices as arrays, and textures as `{ unit }`. */
 export function setUniforms(gl, program, values) {
   for (const [name, value] of Object.entries(values)) {
-    const place = gl.getUniformLocation(program, name);
-    if (value.unit !== undefined) gl.uniform1i(place, value.unit);
-    else if (value.length === 16) gl.uniformMatrix4fv(place, false, value);
-    else if (value.length === 3) gl.uniform3fv(place, value);
-    else if (value.length === 2) gl.uniform2fv(place, value);
-    else gl.uniform1f(place, value);
+    const location = gl.getUniformLocation(program, name);
+    if (value.unit !== undefined) gl.uniform1i(location, value.unit);
+    else if (value.length === 16) gl.uniformMatrix4fv(location, false, value);
+    else if (value.length === 3) gl.uniform3fv(location, value);
+    else if (value.length === 2) gl.uniform2fv(location, value);
+    else gl.uniform1f(location, value);
   }
 }
 
-/** A mesh of one buffer; `parts` names the attributes in their order, with the size of each. */
+/** Creates a mesh. `numbers` has the attributes of one corner after another, `parts` the size of each attribute. */
 export function makeMesh(gl, program, numbers, parts) {
   const array = gl.createVertexArray();
   gl.bindVertexArray(array);
@@ -43,10 +43,10 @@ export function makeMesh(gl, program, numbers, parts) {
   const stride = Object.values(parts).reduce((sum, size) => sum + size, 0);
   let offset = 0;
   for (const [name, size] of Object.entries(parts)) {
-    const place = gl.getAttribLocation(program, name);
-    if (place >= 0) {
-      gl.enableVertexAttribArray(place);
-      gl.vertexAttribPointer(place, size, gl.FLOAT, false, stride * 4, offset * 4);
+    const location = gl.getAttribLocation(program, name);
+    if (location >= 0) {
+      gl.enableVertexAttribArray(location);
+      gl.vertexAttribPointer(location, size, gl.FLOAT, false, stride * 4, offset * 4);
     }
     offset += size;
   }
@@ -102,7 +102,7 @@ export function perspective(angle, aspect, near, far) {
   ];
 }
 
-/** What parallel light sees of a cube with this half edge around the middle. */
+/** Returns a projection without perspective, for sunlight. `half` is half the width of the visible area. */
 export function orthographic(half) {
   return [1 / half, 0, 0, 0, 0, 1 / half, 0, 0, 0, 0, -1 / (2 * half), 0, 0, 0, -1, 1];
 }

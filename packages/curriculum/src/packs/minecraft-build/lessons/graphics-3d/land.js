@@ -4,7 +4,7 @@ export const KINDS = ['grass', 'lawn', 'dirt', 'stone', 'wood', 'leaves', 'sand'
 export const LAMP = [3.5, 6.5, 3.5];
 export const WATER_LEVEL = 1.7;
 
-/** From the middle to each side. */
+/** How far the land reaches from the middle, in blocks. */
 const REACH = 34;
 
 const SIDES = [
@@ -73,7 +73,7 @@ const TWO_TRIANGLES = [0, 1, 2, 0, 2, 3];
 
 export const LAND_PARTS = { position: 3, normal: 3, picture: 3, sway: 1 };
 
-/** The numbers of `LAND_PARTS` for every corner of every face that can be seen. */
+/** Returns the attributes in `LAND_PARTS` for each corner of each visible face, as one list of numbers. */
 export function buildLand() {
   const blocks = layBlocks();
   const numbers = [];

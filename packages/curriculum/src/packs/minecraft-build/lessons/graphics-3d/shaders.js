@@ -1,4 +1,4 @@
-/** What the graphics card runs. A switch comes in as a number from 0 (off) to 1 (on). */
+/** The shaders. Each switch is a uniform from 0 (off) to 1 (on). */
 
 const SKY = `
   uniform vec3 sunDirection;
@@ -139,7 +139,7 @@ export const PICTURE_VERTEX = `
     gl_Position = vec4(spot * 2.0 - 1.0, 0.0, 1.0);
   }`;
 
-/** Spreads what is bright, first across and then down. */
+/** Blurs the bright parts. Runs twice: first across, then down. */
 export const GLOW_FRAGMENT = `
   uniform sampler2D picture;
   uniform vec2 spread;

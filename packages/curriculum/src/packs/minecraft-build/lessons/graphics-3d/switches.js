@@ -1,4 +1,4 @@
-/** What the small world can show; `id` is also the name by which the shaders know it. */
+/** The effects that the small world can show. Each `id` is also the name of a uniform in the shaders. */
 export const SWITCHES = [
   {
     id: 'texturing',

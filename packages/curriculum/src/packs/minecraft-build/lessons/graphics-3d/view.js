@@ -1,16 +1,16 @@
-/** Where the island's middle lies, which the student looks at. */
+/** The middle of the island, at which the camera looks. */
 export const MIDDLE = [0, 4.5, 0];
 
 const DISTANCE = 21;
 
-/** Walks around the island by itself until the student takes over with the mouse or the arrow keys. */
+/** Moves the camera by itself until the student takes over with the mouse or the arrow keys. */
 export function watchView(canvas) {
   let turn = 0.5;
   let height = 0.24;
-  let isFree = true;
+  let movesByItself = true;
 
   function look(across, down) {
-    isFree = false;
+    movesByItself = false;
     turn += across;
     height = Math.min(1.2, Math.max(0.12, height + down));
   }
@@ -30,7 +30,7 @@ export function watchView(canvas) {
 
   return {
     eyeAt(time) {
-      const angle = turn + (isFree ? Math.sin(time * 0.15) * 0.4 : 0);
+      const angle = turn + (movesByItself ? Math.sin(time * 0.15) * 0.4 : 0);
       const distance = DISTANCE * Math.cos(height);
       return [
         Math.sin(angle) * distance,

@@ -4,9 +4,9 @@ import { createDrawing } from './drawing.js';
 import { SWITCHES } from './switches.js';
 import { watchView } from './view.js';
 
-/** A switch takes this long, so that the eye can follow what changes. */
+/** How long an effect takes to fade in or out, so that the eye can follow. */
 const FADE_MS = 250;
-/** A computer that needs longer draws fewer pixels from then on. */
+/** If frames take longer than this, the page draws fewer pixels from then on. */
 const SLOW_FRAME_MS = 50;
 const FRAMES_TO_JUDGE = 5;
 

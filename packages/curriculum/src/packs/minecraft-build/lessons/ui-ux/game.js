@@ -63,7 +63,7 @@ function select(index) {
   }
 }
 
-/** Whoever does nothing for a while may have forgotten how. */
+/** Hides the help after an action. The help comes back when the student does nothing for a while. */
 function noteAction() {
   game.classList.add('knows-how');
   clearTimeout(lostTimer);
@@ -100,7 +100,7 @@ function use(cell) {
 
 function play(cell, motion) {
   cell.classList.remove('answers', 'lands');
-  void cell.offsetWidth; // the same motion starts anew
+  void cell.offsetWidth; // forces a layout, which restarts the animation
   cell.classList.add(motion);
 }
 

@@ -1,6 +1,6 @@
 import { both, make } from '../shared/lesson.js';
 
-/** From the bottom up. The first choice of each step fits; the others say why they don't. */
+/** The steps from the bottom up. The first choice of each step is right. Each wrong choice has an explanation. */
 const STEPS = [
   {
     name: { ko: '1. 사실: 데이터에 보이는 것', en: '1. Fact: what the data shows' },
@@ -108,7 +108,7 @@ function open(index) {
     });
     return button;
   });
-  // The fitting sentence must not always come first.
+  // Moves the right sentence, so that it isn't always the first one.
   const [fitting, ...others] = buttons;
   step.append(...others.toSpliced(index, 0, fitting), reply);
 }

@@ -1,7 +1,7 @@
 import { chooseOne } from '../shared/choices.js';
 import { both, keepDrawn, language } from '../shared/lesson.js';
 
-/** Minutes in the queue, by the time at which one joins it. */
+/** Maps the time when a student joins the queue to the waiting time in minutes. */
 const WAITS = { '12:00': 7, '12:10': 18, '12:20': 15, '12:30': 11, '12:40': 6, '12:50': 4, '13:00': 2 };
 const waits = Object.entries(WAITS);
 const mean = waits.reduce((sum, [, minutes]) => sum + minutes, 0) / waits.length;
@@ -26,7 +26,7 @@ const TEXTS = {
   },
 };
 
-/** A chart with a title, its axis and the value at each place; `marks` are what differs. */
+/** Returns a function that draws the chart. `marks` is the SVG code of the bars or the line. */
 const chart = (marks) => (say) =>
   `
   <svg viewBox="0 0 380 245" role="img" aria-label="${say.title}">
