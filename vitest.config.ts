@@ -5,7 +5,7 @@ import { findBrowser } from './packages/desktop-shell/src/find-browser.ts';
 
 const exclude = ['**/node_modules/**', '**/dist/**', '**/.cache/**'];
 
-/** Icons come as their markup, as in the built page. */
+/** Imports an icon as its SVG markup, as the build does. */
 const iconMarkup = {
   name: 'icon-markup',
   enforce: 'pre' as const,
@@ -13,10 +13,10 @@ const iconMarkup = {
     id.endsWith('.svg') ? `export default ${JSON.stringify(await readFile(id, 'utf8'))}` : undefined,
 };
 
-/** Ends a test which hangs, not one on a busy machine. */
+/** Long enough for a busy machine, so that only a test that hangs is stopped. */
 const HANG_LIMIT_MS = 300_000;
 
-const patience = {
+const sharedOptions = {
   testTimeout: HANG_LIMIT_MS,
   hookTimeout: HANG_LIMIT_MS,
   setupFiles: './vitest.setup.ts',
@@ -26,11 +26,11 @@ const patience = {
 export default defineConfig({
   test: {
     silent: 'passed-only',
-    browser: { connectTimeout: HANG_LIMIT_MS }, // the runner reads it only here
+    browser: { connectTimeout: HANG_LIMIT_MS }, // vitest reads this option only here
     projects: [
       {
         test: {
-          ...patience,
+          ...sharedOptions,
           name: 'node',
           environment: 'node',
           include: ['**/*.test.ts'],
@@ -40,9 +40,9 @@ export default defineConfig({
       {
         plugins: [iconMarkup],
         test: {
-          ...patience,
+          ...sharedOptions,
           name: 'page',
-          setupFiles: [patience.setupFiles, './apps/desktop-app/src/renderer/testing/empty-storage.ts'],
+          setupFiles: [sharedOptions.setupFiles, './apps/desktop-app/src/renderer/testing/empty-storage.ts'],
           include: ['**/*.page.test.ts'],
           exclude,
           browser: {
@@ -56,7 +56,7 @@ export default defineConfig({
       },
       {
         test: {
-          ...patience,
+          ...sharedOptions,
           name: 'app',
           environment: 'node',
           include: ['apps/desktop-app/e2e/**/*.test.ts'],

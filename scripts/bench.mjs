@@ -26,7 +26,7 @@ if (name) {
   for (const bench of names) await summarize(bench);
 }
 
-/** Prints one line: the figures that have an aim, or the last one where none has. */
+/** Runs a benchmark and prints one line: its figures with an aim, or else its last figure. */
 async function summarize(bench) {
   const child = spawn(process.execPath, await nodeArgsOf(bench), {
     cwd: ROOT,

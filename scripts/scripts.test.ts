@@ -14,7 +14,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 
-/** A checkout with hardly more than the scripts. */
+/** A temporary checkout with little more than the scripts. */
 let checkout: string;
 
 beforeEach(() => {
@@ -36,7 +36,7 @@ function run(...args: string[]) {
   return { status, output: stdout + stderr };
 }
 
-const isRoot = process.getuid?.() === 0; // nobody else can give a folder away
+const isRoot = process.getuid?.() === 0; // only root can change the owner of a folder
 
 test.runIf(isRoot).each(['start', 'test'])('npm %s refuses sudo before it writes anything', (script) => {
   chownSync(checkout, 1000, 1000);
@@ -48,7 +48,7 @@ test.runIf(isRoot).each(['start', 'test'])('npm %s refuses sudo before it writes
   expect(readdirSync(checkout)).toEqual(before);
 });
 
-test('a link that leads nowhere, as editors make for an unsaved file, makes no build stale', () => {
+test('a dangling link, which editors create for an unsaved file, does not make the build stale', () => {
   symlinkSync('student@computer.123', join(checkout, 'apps/.#index.ts'));
   mkdirSync(join(checkout, 'dist'));
   const later = Date.now() / 1000 + 60;

@@ -6,11 +6,11 @@ import { ensureNpmPackages } from './lib/npm-packages.mjs';
 import { BROWSER, ensureSystemPackages } from './lib/system-packages.mjs';
 import { ROOT, run, say } from './lib/terminal.mjs';
 
-/** Always the same, so that the addresses of published sites still hold the next time. */
+/** Fixed, so that the URLs of published sites still work after a restart. */
 const SERVICES_PORT = 4327;
-/** What the services keep. Newer sources may lie in another folder, and go on with it. */
+/** Data of the stand-in services. It lies in the home folder, so that a newer checkout elsewhere finds it, too. */
 const PRACTICE_FOLDER = join(homedir(), '.zolt-practice');
-/** Where it was kept before: whoever has work there goes on with that. */
+/** Former location of the data, which is still used if it exists. */
 const FORMER_FOLDER = join(ROOT, '.cache/services');
 
 await ensureNpmPackages();
@@ -18,7 +18,7 @@ const missing = await ensureSystemPackages();
 if (missing.includes(BROWSER)) process.exit(1);
 await buildWhenStale();
 
-// Otherwise Linux keeps the large buffers of the start in the app's memory. It is read only when a process starts.
+// Lets Linux free the large buffers that the app needs while it starts. Must be set before the process starts.
 const env = { MALLOC_MMAP_THRESHOLD_: '131072', ...process.env };
 let services;
 if (!env.ZOLT_CLOUD_URL) {

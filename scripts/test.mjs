@@ -6,7 +6,7 @@ import { ensureNpmPackages } from './lib/npm-packages.mjs';
 import { ensureSystemPackages } from './lib/system-packages.mjs';
 import { ROOT, runTool, say, stop } from './lib/terminal.mjs';
 
-/** Each kind of check gives whether it passed, and how many tests it ran. */
+/** Each check returns whether it passed, and the numbers of its tests if it has any. */
 const KINDS = [
   ['Formatting and lint', async () => ({ isGood: await checkSources() })],
   ['Types', async () => ({ isGood: await checkTypes() })],
@@ -27,7 +27,7 @@ for (const [name, runKind] of KINDS) {
   const startedAt = performance.now();
   const { isGood, passed = 0, failed = 0, skipped = 0 } = await runKind();
   total.passed += passed;
-  total.failed += isGood ? 0 : Math.max(1, failed); // a kind that could not even run has failed too
+  total.failed += isGood ? 0 : Math.max(1, failed); // a failed check without failed tests counts as one failure
   total.skipped += skipped;
   const tests = passed + failed > 0 ? `, ${passed} passed, ${failed} failed` : '';
   const seconds = ((performance.now() - startedAt) / 1000).toFixed(1);
@@ -51,7 +51,7 @@ async function runTests(project) {
     `--outputFile.json=${report}`,
   ]);
   const isGood = code === 0;
-  if (!existsSync(report)) return { isGood }; // the runner broke down before it could report
+  if (!existsSync(report)) return { isGood }; // the test runner crashed before it could write a report
   const { numPassedTests, numFailedTests, numPendingTests } = JSON.parse(readFileSync(report, 'utf8'));
   return { isGood, passed: numPassedTests, failed: numFailedTests, skipped: numPendingTests };
 }

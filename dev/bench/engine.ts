@@ -5,19 +5,19 @@ import { checkAim } from './lib/aim';
 import { median } from './lib/median';
 
 const DELTAS = 100_000;
-const MAX_TIMES_THE_STREAM = 2;
+const MAX_RATIO_TO_STREAM = 2;
 
 const MESSAGES = 2_000;
 const GROWTH = 8;
-/** Work that grows with the length takes 8 times as long, with its square 64 times. */
-const MAX_TIMES_THE_SHORT_TURN = 2 * GROWTH;
+/** For 8 times as many messages, linear work takes 8 times as long, and quadratic work 64 times. */
+const MAX_RATIO_TO_SHORT_TURN = 2 * GROWTH;
 const TOOL_CALLS = 20;
 
 const ROUNDS = 15;
 
 const { signal } = new AbortController();
 
-/** Says a long text, word by word. */
+/** Streams a long text word by word. */
 const talker: ModelProvider = {
   name: 'talker',
   async *streamTurn() {
@@ -30,7 +30,7 @@ const [alone, looped] = await medians(timeOfStream, () => timeOfTurn(talker, 1))
 console.log(`A reply of ${DELTAS} text deltas`);
 print('stream alone', `${alone.toFixed(1)} ms`);
 print('through the loop', `${looped.toFixed(1)} ms`);
-checkAim('  loop to stream alone', looped / alone, MAX_TIMES_THE_STREAM);
+checkAim('  loop to stream alone', looped / alone, MAX_RATIO_TO_STREAM);
 
 const [short, long] = await medians(
   () => timeOfTurn(createWorker(), MESSAGES),
@@ -39,13 +39,13 @@ const [short, long] = await medians(
 console.log(`A turn of ${TOOL_CALLS} tool calls`);
 print(`${MESSAGES} messages`, `${short.toFixed(1)} ms`);
 print(`${MESSAGES * GROWTH} messages`, `${long.toFixed(1)} ms`);
-checkAim('  long to short', long / short, MAX_TIMES_THE_SHORT_TURN);
+checkAim('  long to short', long / short, MAX_RATIO_TO_SHORT_TURN);
 
 function print(what: string, figure: string): void {
   console.log(`  ${what.padEnd(24)}${figure}`);
 }
 
-/** Calls one tool after another, and then has nothing to say. */
+/** Creates a model that makes `TOOL_CALLS` tool calls and then ends the turn. */
 function createWorker(): ModelProvider {
   let calls = 0;
   return {
@@ -84,7 +84,7 @@ async function timeOfTurn(provider: ModelProvider, messageCount: number): Promis
   return performance.now() - start;
 }
 
-/** A question, a tool call with its result, an answer, and so on. */
+/** Returns a message of a repeated exchange: question, tool call, tool result, answer. */
 function messageAt(index: number): ConversationMessage {
   const toolUseId = `call_${index >> 2}`;
   switch (index % 4) {
@@ -99,7 +99,7 @@ function messageAt(index: number): ConversationMessage {
   }
 }
 
-/** Takes turns, so that a busy moment of the machine hits both. */
+/** Alternates between both tasks, so that a busy moment of the machine affects both. */
 async function medians(
   first: () => Promise<number>,
   second: () => Promise<number>,

@@ -3,16 +3,16 @@ import { text } from '@zolt/local-services/model-reply';
 import type { CDPSession } from 'playwright';
 import { launchApp, type RunningApp } from '../../apps/desktop-app/e2e/launch';
 import { checkAim } from './lib/aim';
-import { longestPause, noteFrames } from './lib/frames';
+import { longestPause, watchFrames } from './lib/frames';
 import { measureLongConversation } from './lib/long-conversation';
 import { median } from './lib/median';
 
-// One answer as fast as the page takes it, from the service's socket to the painted page, and a long conversation.
+// Measures an answer that streams as fast as the page can take it, and a conversation with many messages.
 const DELTAS = 20_000;
 const DELTA_LENGTH = 4;
 const ROUNDS = 5;
 
-/** Processor time so far, in seconds. */
+/** Processor time by process. */
 type Times = Record<'service' | 'main process' | 'browser' | 'page', number>;
 
 interface Round {
@@ -51,7 +51,7 @@ async function measure(app: RunningApp): Promise<Round> {
   const devTools = await page.context().browser()?.newBrowserCDPSession();
   if (!devTools) throw new Error('The browser is gone.');
   services.script(deltas);
-  await noteFrames(page);
+  await watchFrames(page);
   await page.getByRole('textbox').fill('Tell me everything.');
   await page.locator('#send:enabled').waitFor();
 
@@ -68,6 +68,7 @@ async function measure(app: RunningApp): Promise<Round> {
   return { durationMs, longestPauseMs, microsecondsPerDelta: Object.fromEntries(perDelta) };
 }
 
+/** Returns the processor time used so far, in seconds. */
 async function readTimes(app: RunningApp, devTools: CDPSession): Promise<Times> {
   const { processInfo } = await devTools.send('SystemInfo.getProcessInfo');
   const timeOf = (kind: string) =>
@@ -81,14 +82,14 @@ async function readTimes(app: RunningApp, devTools: CDPSession): Promise<Times> 
   };
 }
 
-/** Only Linux tells it of another process, in hundredths of a second. */
+/** Returns `NaN` except on Linux, where `/proc` gives the time in hundredths of a second. */
 function mainProcessTime(pid: number): number {
   if (process.platform !== 'linux') return Number.NaN;
   const [user, system] = readFileSync(`/proc/${pid}/stat`, 'utf8').split(' ').slice(13, 15).map(Number);
   return ((user ?? 0) + (system ?? 0)) / 100;
 }
 
-/** What an agent writes: paragraphs, lists and code. */
+/** Returns a typical answer with paragraphs, lists and code. */
 function createAnswer(): string {
   const sentence = 'The **moon** goes round the earth in about a month, and `we` always see one side of it. ';
   const code = 'const moon = orbit(earth, 27.3);\n'.repeat(8);

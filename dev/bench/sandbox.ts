@@ -9,23 +9,24 @@ import { checkAim } from './lib/aim';
 import { median } from './lib/median';
 
 const ROUNDS = 40;
-/** Starting a process takes one machine twice as long as another, so the time is judged by the least that it can be. */
-const MAX_TIMES_LEAST = 4;
-const LEAST_CONFINED = 'exec bwrap --ro-bind / / --dev /dev --proc /proc --unshare-user --unshare-pid true';
+/** The limit is relative to a minimal sandbox, because machines differ in how fast they start a process. */
+const MAX_RATIO_TO_MINIMUM = 4;
+const MINIMAL_SANDBOX = 'exec bwrap --ro-bind / / --dev /dev --proc /proc --unshare-user --unshare-pid true';
 
-process.chdir(homedir()); // where the desktop starts an app; the runtime looks at its files for each command
+// The sandbox runtime scans the working directory for each command. Desktops start apps in the home folder.
+process.chdir(homedir());
 const project = mkdtempSync(join(tmpdir(), 'zolt-bench-'));
 try {
   const session = await acquireSandboxSession(buildSandboxPolicy({ workspaceRoot: project }));
   if (!session.status.active) throw new Error(`No sandbox on this machine: ${session.status.detail}`);
 
   const bare: number[] = [];
-  const leastConfined: number[] = [];
-  const confined: number[] = [];
+  const minimal: number[] = [];
+  const sandboxed: number[] = [];
   for (let round = 0; round < ROUNDS; round++) {
     bare.push(await timeOf(async () => runLine('true')));
-    leastConfined.push(await timeOf(async () => runLine(LEAST_CONFINED)));
-    confined.push(
+    minimal.push(await timeOf(async () => runLine(MINIMAL_SANDBOX)));
+    sandboxed.push(
       await timeOf(async () => {
         runLine(await session.wrapCommand('true'));
         session.commandEnded();
@@ -33,12 +34,12 @@ try {
     );
   }
 
-  const least = median(leastConfined) - median(bare);
-  const extra = median(confined) - median(bare);
+  const least = median(minimal) - median(bare);
+  const extra = median(sandboxed) - median(bare);
   console.log(`bare command              ${median(bare).toFixed(1)} ms`);
   console.log(`more in bare namespaces   ${least.toFixed(1)} ms`);
   console.log(`more when confined        ${extra.toFixed(1)} ms`);
-  checkAim('times the least', extra / least, MAX_TIMES_LEAST);
+  checkAim('times the least', extra / least, MAX_RATIO_TO_MINIMUM);
 } finally {
   await SandboxManager.reset();
   rmSync(project, { recursive: true });

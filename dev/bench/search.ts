@@ -58,7 +58,7 @@ function fillWorkspace() {
   }
 }
 
-/** The first run only warms up. */
+/** Measures `RUNS` runs, after one run to warm up. */
 async function measure(work: () => Promise<void>): Promise<{ medianMs: number; longestHoldMs: number }> {
   await work();
   const times: number[] = [];

@@ -11,7 +11,7 @@ import { attachToWindow, findFreePort, launchApp } from '../../apps/desktop-app/
 import { checkAim } from './lib/aim';
 import { median } from './lib/median';
 
-// The app's start against that of the browser alone, each up to its loaded page.
+// Compares how long the app and the browser alone take until their page has loaded.
 const ROUNDS = 7;
 const CONVERSATIONS = 200;
 const MESSAGES = 50;
@@ -54,7 +54,7 @@ function storeConversations(userDataDir: string): void {
   store.saveUnsaved();
 }
 
-/** The end of the page's load event in epoch milliseconds, by the page's own clock. */
+/** Returns the time at which the page's load event ended, in epoch milliseconds. */
 function loadedAt(page: Page): Promise<number> {
   return page.evaluate('performance.timeOrigin + performance.getEntriesByType("navigation")[0].loadEventEnd');
 }
@@ -64,7 +64,7 @@ async function readCommandLine(page: Page): Promise<string> {
   return (await session?.send('SystemInfo.getInfo'))?.commandLine ?? '';
 }
 
-/** Starts the browser with the app's flags, except for a profile of its own and an empty page. */
+/** Returns how long the browser takes to load an empty page, with the app's flags and a new profile. */
 async function timeBareBrowser(commandLine: string): Promise<number> {
   const folder = mkdtempSync(join(tmpdir(), 'bare-browser-'));
   const emptyPage = join(folder, 'index.html');
@@ -73,7 +73,7 @@ async function timeBareBrowser(commandLine: string): Promise<number> {
   const [, ...flags] = commandLine.split(' ');
   const startedAt = Date.now();
   const browser = spawn(
-    findBrowser() ?? '', // like the app, by way of the system's own launcher
+    findBrowser() ?? '', // the same program that the app starts
     [
       ...flags.filter((flag) => !/^--(user-data-dir|app|remote-debugging-(pipe|port))\b/.test(flag)),
       `--user-data-dir=${folder}`,
@@ -85,7 +85,7 @@ async function timeBareBrowser(commandLine: string): Promise<number> {
   const { page } = await attachToWindow(port, () => browser.exitCode === null);
   const time = (await loadedAt(page)) - startedAt;
   const exited = once(browser, 'exit');
-  // A browser without a window outlives its last page.
+  // Closing the page is not enough: without a window, the browser keeps running.
   const session = await page.context().browser()?.newBrowserCDPSession();
   await session?.send('Browser.close');
   await exited;

@@ -8,7 +8,7 @@ const DELTAS = 100_000;
 const ROUNDS = 15;
 
 const services = await startLocalServices();
-// One line of a script is sent with one write: this way the service costs next to nothing.
+// All events form one `line` step, which the service sends with a single write. This takes hardly any time.
 const reply = Array.from({ length: DELTAS }, () => JSON.stringify(text('word '))).join('\n');
 
 const client = createZoltCloudClient({
@@ -20,7 +20,7 @@ const client = createZoltCloudClient({
 
 const request = { model: 'm', systemPrompt: '', tools: [], messages: [] };
 
-/** Each reads the same reply and gives the number of its events. */
+/** Each function reads the whole reply and returns its number of events. */
 const readers = {
   async 'socket and parser'() {
     const response = await fetch(`${services.cloudUrl}/v2/agent/stream`, {

@@ -19,7 +19,7 @@ const FOLDERS = 200;
 const FILES_PER_FOLDER = 50;
 const LINES_PER_FILE = 5;
 const RUNS = 21;
-/** The engine trusts the times of a file only once they have settled. */
+/** Wait this long after changing files: the sync engine ignores modification times that are too recent. */
 const FILE_TIMES_SETTLE_MS = 2500;
 
 if (process.argv[2] === 'serve') {
@@ -31,11 +31,12 @@ if (process.argv[2] === 'serve') {
 
 async function compareWithGit() {
   const workspaceRoot = mkdtempSync(join(tmpdir(), 'zolt-bench-sync-'));
-  const platform = fork(process.argv[1] ?? '', ['serve']); // its work must not count as the engine's
+  // A separate process, so that the platform's work does not count as the engine's.
+  const platform = fork(process.argv[1] ?? '', ['serve']);
   try {
-    const [address] = await once(platform, 'message');
+    const [connection] = await once(platform, 'message');
     const fetchImpl = fetchUnlessSilent(SILENCE_LIMIT_MS);
-    const apiClient = createQarnApiClient({ ...address, fetchImpl });
+    const apiClient = createQarnApiClient({ ...connection, fetchImpl });
     const project = await apiClient.createProject({ name: 'Game', slug: 'game', template: 'dynamic' });
     const engine = new SyncEngine({ workspaceRoot, apiClient, ignorer: new ZoltIgnorer(), holdFolder });
     const folder = await engine.createLocalProjectFromRemote(project);
@@ -51,8 +52,8 @@ async function compareWithGit() {
     const statusMs: number[] = [];
     const holdsMs: number[] = [];
     for (let run = 0; run < RUNS; run++) {
-      // In turns, so that whatever else the machine does slows down both.
-      const delays = monitorEventLoopDelay({ resolution: 1 }); // an old one would count git's time too
+      // Alternates between the engine and git, so that other load on the machine affects both.
+      const delays = monitorEventLoopDelay({ resolution: 1 }); // one for all runs would include git's time
       delays.enable();
       pushMs.push(await timed(() => engine.push(project.id)));
       delays.disable();

@@ -34,9 +34,9 @@ async function pushVideo() {
     writeFileSync(join(folder, 'b.txt'), 'a small file beside it');
 
     const idleBytes = process.memoryUsage.rss();
-    let mostBytes = 0;
+    let peakBytes = 0;
     const watching = setInterval(() => {
-      mostBytes = Math.max(mostBytes, process.memoryUsage.rss());
+      peakBytes = Math.max(peakBytes, process.memoryUsage.rss());
     }, MEMORY_INTERVAL_MS);
     const delays = monitorEventLoopDelay({ resolution: 1 });
     delays.enable();
@@ -48,7 +48,7 @@ async function pushVideo() {
     engine.detachAll();
     console.log(`a video of 1 GB sent in     ${((performance.now() - startedAt) / 1000).toFixed(1)} s`);
     console.log(`the small file beside it in ${(await smallFile).toFixed(0)} ms`);
-    checkAim('memory it takes', (mostBytes - idleBytes) / 1024 ** 2, 200, ' MB');
+    checkAim('memory it takes', (peakBytes - idleBytes) / 1024 ** 2, 200, ' MB');
     checkAim('main thread held', delays.max / 1e6, 100, ' ms');
   } finally {
     platform.kill();
@@ -56,7 +56,7 @@ async function pushVideo() {
   }
 }
 
-/** Keeps nothing of what comes, and tells when a file is complete. */
+/** Stands in for the platform: discards all uploads, and reports each complete file to the benchmark. */
 async function servePlatform() {
   const server = createServer(async (request, response) => {
     if (request.method === 'PUT') process.send?.(await text(request));

@@ -14,9 +14,8 @@ export async function buildWhenStale() {
 }
 
 /**
- * `dist/app` is the app's own folder: the main process with its bridge script, the page, and what ships beside them.
- * `dist/services` holds the stand-in services. They are built aside, so that a failed build leaves the last good one
- * alone.
+ * Builds `dist/app` (the main process, its bridge scripts, the page and other files that ship with the app) and
+ * `dist/services` (the stand-in services). A failed build leaves the previous one untouched.
  */
 export async function buildApp() {
   say('Building the app');
@@ -50,29 +49,29 @@ export async function buildApp() {
   const failed = results.find(({ status }) => status === 'rejected');
   if (failed) {
     rmSync(build, { recursive: true, force: true });
-    // The bundler tells of mistakes in the sources by itself, but not why it could not start.
+    // The bundler itself prints errors in the sources, but not why it failed to start.
     if (!failed.reason.errors) console.error(failed.reason.message);
     stop('The build failed; the lines above say why.');
   }
-  // Not by `cpSync`, at which Node for Windows breaks down where a path has Korean letters.
+  // Not `cpSync`, which crashes Node on Windows if a path has Korean letters.
   for (const page of ['index.html', 'question.html']) {
     await cp(join(ROOT, APP, 'src/renderer', page), join(app, 'page', page));
   }
   await cp(join(ROOT, APP, 'resources'), app, { recursive: true });
   await copyCurriculum(app);
-  utimesSync(build, startedAt, startedAt); // a source saved while the build ran is newer than the build
+  utimesSync(build, startedAt, startedAt); // a source saved during the build must count as newer than the build
   await makeCurrent(build);
 }
 
 /**
- * Starters go to `templates`, each under its pack's id, and lesson pages to `lessons`. A starter with tests of its
- * own gets the program that runs them.
+ * Copies the starter files of each pack to `templates/PACK`, and all lesson pages to `lessons`. Starter files with
+ * tests also get the program that runs the tests.
  */
 async function copyCurriculum(app) {
   const curriculum = join(ROOT, 'packages/curriculum/src');
   const lessons = [join(curriculum, 'lessons')];
   for (const pack of readdirSync(join(curriculum, 'packs'))) {
-    if (pack.startsWith('.')) continue; // the Mac's Finder leaves notes in the folders that it shows
+    if (pack.startsWith('.')) continue; // such as `.DS_Store`, which the Mac's Finder creates
     const folder = join(curriculum, 'packs', pack);
     const template = join(app, 'templates', pack);
     await cp(join(folder, 'starter'), template, { recursive: true });
@@ -86,7 +85,7 @@ async function copyCurriculum(app) {
   }
 }
 
-/** Looks at folders too: their time tells that a file was removed. */
+/** Returns the latest modification time. Includes folders, whose time changes when a file is removed. */
 function newestChange(paths) {
   return Math.max(
     ...paths.map((path) => {

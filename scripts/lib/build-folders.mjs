@@ -3,13 +3,13 @@ import { cp } from 'node:fs/promises';
 import { join } from 'node:path';
 import { ROOT } from './terminal.mjs';
 
-/** Leads to the newest build, so that programs find it always at the same place. */
+/** Fixed path of the newest build: a link to its folder. */
 export const CURRENT = join(ROOT, 'dist');
 const BUILDS = join(ROOT, '.cache/builds');
-/** Whoever has just started may not have noted yet that it runs. */
-const YOUNG_MS = 60_000;
+/** How long any new build is kept: an app that has just started may not have registered itself yet. */
+const MIN_KEEP_MS = 60_000;
 
-/** Each build has a folder of its own: an app that runs goes on reading the one that it was started from. */
+/** Each build gets its own folder, because a running app keeps reading the build that it was started from. */
 export function newBuildFolder() {
   return join(BUILDS, `${Date.now().toString(36)}-${process.pid}`);
 }
@@ -19,24 +19,24 @@ export async function makeCurrent(build) {
   try {
     symlinkSync(build, fresh, 'junction');
   } catch {
-    await cp(build, fresh, { recursive: true }); // a memory stick, say, knows no links
+    await cp(build, fresh, { recursive: true }); // some file systems have no links, for example on USB sticks
   }
   try {
     renameSync(fresh, CURRENT);
   } catch {
-    rmSync(CURRENT, { recursive: true, force: true }); // a folder, or a link on Windows, is not replaced
+    rmSync(CURRENT, { recursive: true, force: true }); // a rename cannot replace a folder, nor a link on Windows
     renameSync(fresh, CURRENT);
   }
 }
 
-/** Removes the builds from which nothing runs. */
+/** Removes old builds that no running app uses. */
 export function removeUnusedBuilds() {
   if (!existsSync(BUILDS) || !existsSync(CURRENT)) return;
   const { ino } = statSync(CURRENT);
   for (const name of readdirSync(BUILDS)) {
     const folder = join(BUILDS, name);
-    const build = statSync(folder, { throwIfNoEntry: false }); // none: the link of a build that broke off
-    const isKept = build?.ino === ino || Date.now() - build?.birthtimeMs < YOUNG_MS || isInUse(folder);
+    const build = statSync(folder, { throwIfNoEntry: false }); // undefined for a dangling link
+    const isKept = build?.ino === ino || Date.now() - build?.birthtimeMs < MIN_KEEP_MS || isInUse(folder);
     if (!isKept) rmSync(folder, { recursive: true, force: true });
   }
 }
@@ -50,6 +50,6 @@ function isRunning(pid) {
   try {
     return process.kill(pid, 0);
   } catch (error) {
-    return error.code === 'EPERM'; // it runs as somebody else
+    return error.code === 'EPERM'; // the process belongs to another user
   }
 }

@@ -3,7 +3,7 @@ import { pathToFileURL } from 'node:url';
 import { build } from 'esbuild';
 import { ROOT } from './terminal.mjs';
 
-/** Npm packages stay where npm put them, some bring programs of their own; the project's packages are sources. */
+/** Bundles only our own packages. Npm packages stay in `node_modules`, because some contain executables. */
 const keepNpmPackagesOutside = {
   name: 'keep-npm-packages-outside',
   setup({ onResolve }) {
@@ -23,14 +23,14 @@ export function bundleForNode(entries, outdir) {
     platform: 'node',
     target: 'node20',
     format: 'esm',
-    splitting: true, // what is imported later is also read later
+    splitting: true, // code behind a dynamic import is read only when needed
     define: { BUILD_ID: JSON.stringify(new Date().toISOString()) },
     plugins: [keepNpmPackagesOutside],
     logLevel: 'warning',
   });
 }
 
-/** Bundles classic scripts, styles and fonts for the browser. In several pieces, the lobby would show later. */
+/** Bundles scripts, styles and fonts for the browser. Splitting the scripts would delay the lobby. */
 export function bundleForPage(entries, outdir) {
   return build({
     absWorkingDir: ROOT,
@@ -40,15 +40,15 @@ export function bundleForPage(entries, outdir) {
     platform: 'browser',
     target: 'chrome120',
     format: 'iife',
-    minify: true, // the window shows once the browser has read all of it
-    charset: 'utf8', // Korean texts would otherwise take twice the room
+    minify: true, // the window appears only after the browser has read the whole script
+    charset: 'utf8', // otherwise, Korean texts are escaped and take twice the space
     loader: { '.svg': 'text', '.woff2': 'file' },
     assetNames: 'fonts/[name]',
     logLevel: 'warning',
   });
 }
 
-/** Bundles one TypeScript source for Node and gives the path of the script, ready to be run or imported. */
+/** Bundles a TypeScript file for Node and returns the path of the resulting script. */
 export async function compileScript(source) {
   const name = basename(source, '.ts');
   const outdir = join(ROOT, '.cache/scripts');
@@ -56,7 +56,7 @@ export async function compileScript(source) {
   return join(outdir, `${name}.js`);
 }
 
-/** Imports a TypeScript source into a script. */
+/** Bundles a TypeScript file and imports it. */
 export async function importSource(source) {
   return import(pathToFileURL(await compileScript(source)));
 }

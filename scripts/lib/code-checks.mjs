@@ -1,13 +1,13 @@
 import { runTool } from './terminal.mjs';
 
-/** What may be used differs by where code runs, so each of these has its own settings. */
+/** One config for each environment that code runs in, because the available APIs differ. */
 const PROGRAMS = [
   'tsconfig.json',
   'packages/agent-protocol/tsconfig.json',
   'apps/desktop-app/src/renderer/tsconfig.json',
 ];
 
-/** Format, lint, and who may import whom; gives whether all is well. */
+/** Checks formatting, lint rules and forbidden imports. Returns whether all is well. */
 export async function checkSources(...options) {
   return (await runTool('@biomejs/biome/bin/biome', ['check', '--error-on-warnings', ...options])) === 0;
 }

@@ -2,17 +2,20 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { ROOT, stop } from './terminal.mjs';
 
-/** From 23 until here, Node for Windows deletes nothing below a path with Korean letters, and reports success. */
+/** On Windows, Node 23 to 24.14 silently fails to delete files if their path has Korean letters. */
 const FIRST_ON_WINDOWS = '24.15';
 
 export function ensureNode() {
   const { engines } = JSON.parse(readFileSync(join(ROOT, 'package.json'), 'utf8'));
-  const complaint = complainOfNode(process.versions.node, process.platform, engines.node);
-  if (complaint) stop(complaint);
+  const problem = findVersionProblem(process.versions.node, process.platform, engines.node);
+  if (problem) stop(problem);
 }
 
-/** The range names the first good version of each series; every series after the last of them is good, too. */
-export function complainOfNode(version, platform, range) {
+/**
+ * Returns an error message, or undefined if the version is supported. `range` names the first good release of each
+ * major version. Later major versions are supported, too, but on Windows only from `FIRST_ON_WINDOWS` on.
+ */
+export function findVersionProblem(version, platform, range) {
   const firsts = range.match(/\d+\.\d+/g);
   if (platform === 'win32') firsts.push(FIRST_ON_WINDOWS);
   const [major, minor] = version.split('.').map(Number);

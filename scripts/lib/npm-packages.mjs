@@ -4,28 +4,28 @@ import { ensureNode } from './node-version.mjs';
 import { ROOT, run, say, stop } from './terminal.mjs';
 
 const LOCK_FILE = join(ROOT, 'package-lock.json');
-/** What npm noted down at the end of its last run. */
+/** List of the installed packages, which npm writes at the end of an install. */
 const INSTALLED_FILE = join(ROOT, 'node_modules/.package-lock.json');
 
-/** Every script begins with it, before it writes anything. */
+/** Every script calls this first, before it writes anything. */
 export async function ensureNpmPackages() {
-  ensureOwnUser();
+  refuseSudo();
   ensureNode();
   if (isInstalled()) return;
   say('Installing the npm packages');
-  // All of them, also on a computer that is set to leave out those for developers.
+  // Includes development and optional packages, even if npm is configured to omit them.
   const install = 'npm ci --include=dev --include=optional --loglevel=error';
-  const code = await run(install, [], { shell: true }); // on Windows, only a shell can start it
+  const code = await run(install, [], { shell: true }); // on Windows, npm can only be started by a shell
   if (code !== 0) stop('The npm packages could not be installed; the lines above say why.');
 }
 
-/** Where nobody typed sudo, as in a container, root is the one who goes on using the project. */
-function ensureOwnUser() {
+/** Refuses sudo in another user's folder, but accepts a plain root user, as in a container. */
+function refuseSudo() {
   if (!process.env.SUDO_UID || statSync(ROOT).uid === process.getuid()) return;
   stop('Type it again without sudo: what root writes here, you could not change afterwards.');
 }
 
-/** Compares contents, since the times of files say little after a checkout. */
+/** Compares package versions, because modification times say little after a checkout. */
 function isInstalled() {
   if (!existsSync(INSTALLED_FILE)) return false;
   const installed = packagesOf(INSTALLED_FILE);

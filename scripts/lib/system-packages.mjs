@@ -2,21 +2,21 @@ import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { run, say, stop } from './terminal.mjs';
 
-/** Ubuntu has Chromium as a snap alone, which may not write where the app keeps its browser's files. */
-const hasSnapAlone =
+/** Whether Chromium comes only as a snap, as on Ubuntu. A snap may not write to the app's browser profile. */
+const hasOnlySnap =
   existsSync('/etc/os-release') &&
   /^ID(_LIKE)?=.*ubuntu/m.test(readFileSync('/etc/os-release', 'utf8')) &&
   !outputOf('apt-cache', 'show', 'chromium');
 
-export const BROWSER = `a Chromium-family browser${hasSnapAlone ? ' that is no snap' : ''}`;
+export const BROWSER = `a Chromium-family browser${hasOnlySnap ? ' that is no snap' : ''}`;
 
-/** What the app needs of the system, and the packages that bring it, by installer. */
+/** What the app needs from the system, with the packages to install by package manager. */
 const NEEDS = [
   {
     name: BROWSER,
     isThere: hasBrowser,
     packages: {
-      'apt-get': hasSnapAlone ? undefined : 'chromium',
+      'apt-get': hasOnlySnap ? undefined : 'chromium',
       dnf: 'chromium',
       pacman: 'chromium',
       brew: '--cask google-chrome',
@@ -36,7 +36,7 @@ if (process.platform === 'linux') {
     {
       name: 'a Korean font',
       isThere: () => !!outputOf('fc-list', ':lang=ko', 'family'),
-      // With the emoji that the texts use; a system that has Korean without them only draws boxes there.
+      // Includes an emoji font, but `isThere` does not require one: without it, emoji merely show as boxes.
       packages: {
         'apt-get': 'fontconfig fonts-nanum fonts-noto-color-emoji',
         dnf: 'google-noto-sans-cjk-fonts google-noto-color-emoji-fonts',
@@ -46,7 +46,7 @@ if (process.platform === 'linux') {
   );
 }
 
-const BROWSER_ADDRESS = 'https://www.google.com/chrome/';
+const BROWSER_URL = 'https://www.google.com/chrome/';
 
 const INSTALL_COMMANDS = {
   'apt-get': 'sudo apt-get update && sudo apt-get install -y',
@@ -56,7 +56,7 @@ const INSTALL_COMMANDS = {
   winget: 'winget install',
 };
 
-/** Installs what is missing, or prints the command that does; gives the names of what is missing still. */
+/** Installs what is missing, or prints the command for it. Returns the names of what is still missing. */
 export async function ensureSystemPackages() {
   const { CHROME_PATH } = process.env;
   if (CHROME_PATH && !existsSync(CHROME_PATH)) {
@@ -78,10 +78,10 @@ export async function ensureSystemPackages() {
   if (missing.length > 0) {
     const installer = Object.keys(INSTALL_COMMANDS).find((program) => outputOf(program, '--version'));
     const packages = packagesOf(missing, installer);
-    const isBrowserLeft = missing.some((need) => need.name === BROWSER && !need.packages[installer]);
-    const rest = isBrowserLeft ? ' the rest' : '';
+    const mustDownloadBrowser = missing.some((need) => need.name === BROWSER && !need.packages[installer]);
+    const rest = mustDownloadBrowser ? ' the rest' : '';
     console.log(`Missing: ${namesOf(missing)}.`);
-    if (isBrowserLeft) console.log(`Chrome is such a browser: ${BROWSER_ADDRESS}`);
+    if (mustDownloadBrowser) console.log(`Chrome is such a browser: ${BROWSER_URL}`);
     if (packages) console.log(`To install${rest}:\n\n  ${INSTALL_COMMANDS[installer]} ${packages}\n`);
   }
   return missing.map(({ name }) => name);
@@ -93,13 +93,13 @@ async function findMissing() {
 }
 
 async function hasBrowser() {
-  // Loaded late: the bundler is there only once the npm packages are.
+  // Imported only here, because the bundler is an npm package that may have to be installed first.
   const { importSource } = await import('./bundle.mjs');
   const { findBrowser } = await importSource('packages/desktop-shell/src/find-browser.ts');
   return findBrowser() !== null;
 }
 
-/** What the program prints, without the white space around it; empty when there is no such program. */
+/** Returns the program's trimmed output, or an empty string if there is no such program. */
 function outputOf(program, ...args) {
   return (spawnSync(program, args, { encoding: 'utf8' }).stdout ?? '').trim();
 }

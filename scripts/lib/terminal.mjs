@@ -7,31 +7,31 @@ export function say(line) {
   console.log(`› ${line}`);
 }
 
-/** Runs a program in the project folder with this terminal as its own; gives its exit code. */
+/** Runs a program in the root folder, with its output in this terminal. Returns the exit code. */
 export function run(command, args, options = {}) {
   return new Promise((resolve, reject) => {
     const child = spawn(command, args, { cwd: ROOT, stdio: ['ignore', 'inherit', 'inherit'], ...options });
     const passOn = (signal) => child.kill(signal);
     process.on('SIGTERM', passOn);
-    process.on('SIGINT', leaveToChild);
+    process.on('SIGINT', ignoreInterrupt);
     child.once('error', reject);
     child.once('exit', (code) => {
       process.off('SIGTERM', passOn);
-      process.off('SIGINT', leaveToChild);
+      process.off('SIGINT', ignoreInterrupt);
       resolve(code ?? 1);
     });
   });
 }
 
-/** Ctrl+C reaches every program of the terminal; this one ends when the child has. */
-function leaveToChild() {}
+/** Ignores Ctrl+C: the terminal sends it to the child as well, and this script waits until the child exits. */
+function ignoreInterrupt() {}
 
-/** Runs the command line program of an npm package, without a shell or a start-up of npm in between. */
+/** Runs the command line tool of an npm package directly, without starting a shell or npm. */
 export function runTool(file, args, options) {
   return run(process.execPath, [`node_modules/${file}`, ...args], options);
 }
 
-/** Ends the script with the message and nothing else: what went wrong is known, so a stack would only hide it. */
+/** Prints the message and exits, without a stack trace that would only bury the message. */
 export function stop(message) {
   console.error(message);
   process.exit(1);

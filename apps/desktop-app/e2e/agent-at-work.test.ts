@@ -5,10 +5,10 @@ import { join } from 'node:path';
 import { canConfine } from '@zolt/sandbox/testing/can-confine';
 import type { Page } from 'playwright';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { projectOf, send, turnEnds } from './chat';
+import { send, waitForProjectFolder, waitForTurnEnd } from './chat';
 import { launchApp, type RunningApp } from './launch';
 
-/** Prints its address as development servers do. */
+/** Prints its URL as development servers do. */
 const SERVER = `
 require('node:http')
   .createServer((request, response) => response.end('Hi from the server'))
@@ -17,8 +17,8 @@ require('node:http')
   });
 `;
 
-/** Elsewhere the card offers to allow a command only once. */
-const whereConfined = it.skipIf(!canConfine);
+/** For tests that need the sandbox. Only sandboxed commands offer "Always allow". */
+const itIfSandboxed = it.skipIf(!canConfine);
 
 let app: RunningApp;
 let page: Page;
@@ -27,13 +27,13 @@ let project: string;
 async function start(after?: RunningApp): Promise<void> {
   app = await launchApp(after && { after });
   page = app.page;
-  project = await projectOf(page);
+  project = await waitForProjectFolder(page);
 }
 
 beforeEach(() => start());
 afterEach(() => app.stop());
 
-it('asks before it writes, with the change in sight, and takes no for an answer', async () => {
+it('shows the change and asks before writing a file, and writes nothing if denied', async () => {
   await send(page, 'write hello.html: <h1>Hi</h1>');
   expect(await readCard()).toEqual([
     '📝 Create file',
@@ -53,14 +53,14 @@ it('asks before it writes, with the change in sight, and takes no for an answer'
   await send(page, 'write hello.html: <h1>Hi</h1>');
   await answer('Allow');
   expect(await readFile(join(project, 'hello.html'), 'utf8')).toBe('<h1>Hi</h1>');
-  await turnEnds(page);
+  await waitForTurnEnd(page);
 
   await send(page, 'publish');
   await answer('Allow');
   await page.getByText('choose New project, and build it there').waitFor();
 });
 
-whereConfined('asks no second time for what is always allowed, also after a restart', async () => {
+itIfSandboxed('does not ask again after "Always allow", even after a restart', async () => {
   await writeFile(join(project, 'count.txt'), 'one');
   await send(page, 'edit count.txt: one => two');
   await answer('Always allow');
@@ -70,16 +70,16 @@ whereConfined('asks no second time for what is always allowed, also after a rest
   await app.quit();
   await start(app);
   await send(page, 'edit count.txt: two => three');
-  await turnEnds(page);
+  await waitForTurnEnd(page);
   expect(await readFile(join(project, 'count.txt'), 'utf8')).toBe('three');
   await send(page, 'run ls');
-  await turnEnds(page);
+  await waitForTurnEnd(page);
 
   await send(page, 'run ls -a');
   await answer('Deny');
 });
 
-it('keeps a waiting card through a reload, and drops it with the turn', async () => {
+it('keeps an approval card through a reload, and removes it when the turn is cancelled', async () => {
   await send(page, 'write a.txt: A');
   const lines = await readCard();
   await page.reload();
@@ -90,7 +90,7 @@ it('keeps a waiting card through a reload, and drops it with the turn', async ()
   await send(page, 'write b.txt: B');
   await readCard();
   await page.getByRole('button', { name: 'Stop' }).first().click();
-  await turnEnds(page);
+  await waitForTurnEnd(page);
   expect(await page.getByRole('button', { name: 'Allow' }).count()).toBe(0);
   await page.reload();
   await page.getByText('write b.txt: B').waitFor();
@@ -98,14 +98,14 @@ it('keeps a waiting card through a reload, and drops it with the turn', async ()
   expect(existsSync(join(project, 'b.txt'))).toBe(false);
 });
 
-whereConfined('runs commands that can work in the project and nowhere else', async () => {
+itIfSandboxed('runs commands in a sandbox that lets them work on the project only', async () => {
   const cardOfCommand = async () => {
     await send(page, 'run ls');
     const lines = await readCard();
     await answer('Deny');
     return lines;
   };
-  // The sandbox starts after the page, which on a busy machine takes a while.
+  // On a busy machine, the sandbox may start long after the page has loaded.
   await expect.poll(cardOfCommand, { timeout: 30_000 }).toContain('🛡️ Runs inside this project folder only');
 
   const run = async (command: string) => {
@@ -126,17 +126,17 @@ whereConfined('runs commands that can work in the project and nowhere else', asy
   expect(existsSync(join(project, '.zolt/notes.txt'))).toBe(false);
 });
 
-it('starts a server that answers from outside, and ends it for good', async () => {
+it('starts a reachable server, and stops it on command and when the app quits', async () => {
   await writeFile(join(project, 'server.js'), SERVER);
   const serve = async () => {
     await send(page, 'serve node server.js; echo ended');
     await answer('Allow');
-    const findAddress = () =>
+    const findUrl = () =>
       page.evaluate<string>(`zolt.listBackgroundShells().then((shells) => shells.at(-1).previewUrl ?? '')`);
-    await expect.poll(findAddress).not.toBe(''); // the agent does not wait for a slow server
-    const address = await findAddress();
-    expect(await (await fetch(address)).text()).toBe('Hi from the server');
-    return address;
+    await expect.poll(findUrl).not.toBe(''); // the turn can end before a slow server prints its URL
+    const url = await findUrl();
+    expect(await (await fetch(url)).text()).toBe('Hi from the server');
+    return url;
   };
 
   const first = await serve();
@@ -150,29 +150,29 @@ it('starts a server that answers from outside, and ends it for good', async () =
   await expect(fetch(second)).rejects.toThrow();
 });
 
-/** What the card says that asks for consent, line by line. */
+/** Returns the lines of the approval card. */
 async function readCard(): Promise<string[]> {
   const card = page.locator('.approval-card');
-  await card.waitFor(); // it may be there before it shows
+  await card.waitFor(); // the card may be in the DOM before it is visible
   const text = await card.innerText();
   return text.split('\n').filter((line) => line !== '');
 }
 
-/** Presses a button of the card, and waits until the agent has nothing left to do. */
+/** Clicks a button of the approval card and waits until the turn ends. */
 async function answer(choice: 'Deny' | 'Always allow' | 'Allow'): Promise<void> {
   await page.getByRole('button', { name: choice, exact: true }).click();
-  await turnEnds(page);
+  await waitForTurnEnd(page);
 }
 
-it.runIf(process.platform === 'linux')('leaves no program behind when it is killed', async () => {
+it.runIf(process.platform === 'linux')('leaves no process behind when the app is killed', async () => {
   await send(page, 'run setsid sleep 600 & sleep 1');
   await answer('Allow');
-  await turnEnds(page);
-  const programs = () => {
+  await waitForTurnEnd(page);
+  const findProcesses = () => {
     const mark = `ZOLT_RUNS_FOR=${app.pid}`;
     return execSync(`grep -lsxzF ${mark} /proc/[0-9]*/environ || true`, { encoding: 'utf8' });
   };
-  expect(programs()).not.toBe('');
+  expect(findProcesses()).not.toBe('');
   await app.kill();
-  await vi.waitFor(() => expect(programs()).toBe(''));
+  await vi.waitFor(() => expect(findProcesses()).toBe(''));
 });

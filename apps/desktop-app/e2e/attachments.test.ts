@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { text } from '@zolt/local-services/model-reply';
 import type { Page } from 'playwright';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { createGate, projectOf, send, turnEnds } from './chat';
+import { createGate, send, waitForProjectFolder, waitForTurnEnd } from './chat';
 import { launchApp, type RunningApp } from './launch';
 
 let app: RunningApp;
@@ -18,23 +18,29 @@ const PIXEL =
 const removeButton = (page: Page, name: string) =>
   page.getByRole('button', { name: `Remove attachment: ${name}`, exact: true });
 
-/** As if the student pasted the files, or dropped them. */
-async function bring(page: Page, type: 'paste' | 'drop', name: string, mediaType: string, base64: string) {
-  const carried = type === 'paste' ? 'clipboardData' : 'dataTransfer';
+/** Attaches a file as if the student had pasted or dropped it. */
+async function pasteOrDrop(
+  page: Page,
+  type: 'paste' | 'drop',
+  name: string,
+  mediaType: string,
+  base64: string,
+) {
+  const filesProperty = type === 'paste' ? 'clipboardData' : 'dataTransfer';
   const event = type === 'paste' ? 'ClipboardEvent' : 'DragEvent';
   await page.evaluate(`{
     const files = new DataTransfer();
     const bytes = Uint8Array.from(atob('${base64}'), (char) => char.charCodeAt(0));
     files.items.add(new File([bytes], '${name}', { type: '${mediaType}' }));
-    const event = new ${event}('${type}', { ${carried}: files, bubbles: true, cancelable: true });
+    const event = new ${event}('${type}', { ${filesProperty}: files, bubbles: true, cancelable: true });
     document.querySelector('#input').dispatchEvent(event);
   }`);
   await removeButton(page, name).waitFor();
 }
 
-it('sends what the student chooses, pastes and drops, and saves it in the project', async () => {
+it('sends chosen, pasted and dropped files to the model, and saves them in the project', async () => {
   const { page, services } = app;
-  const project = await projectOf(page);
+  const project = await waitForProjectFolder(page);
   const chooser = page.waitForEvent('filechooser');
   await page.getByRole('button', { name: 'Attach photos & files' }).click();
   await (await chooser).setFiles([
@@ -42,10 +48,10 @@ it('sends what the student chooses, pastes and drops, and saves it in the projec
     { name: 'story.txt', mimeType: 'text/plain', buffer: Buffer.from('Once upon a time') },
   ]);
   await removeButton(page, 'story.txt').waitFor();
-  await bring(page, 'paste', 'pasted.png', 'image/png', PIXEL);
-  await bring(page, 'drop', 'data.csv', 'text/csv', btoa('a,b'));
+  await pasteOrDrop(page, 'paste', 'pasted.png', 'image/png', PIXEL);
+  await pasteOrDrop(page, 'drop', 'data.csv', 'text/csv', btoa('a,b'));
   await send(page, 'Look at these');
-  await turnEnds(page);
+  await waitForTurnEnd(page);
   await page.locator('#conversation-list').getByText('Look at these').waitFor();
 
   const sent = services.modelRequests()[0]?.messages.find(({ role }) => role === 'user');
@@ -57,13 +63,13 @@ it('sends what the student chooses, pastes and drops, and saves it in the projec
   await page.locator('.message.user').getByText('story.txt').waitFor();
 });
 
-it('keeps a waiting message with its picture, also for a student who leaves and comes back', async () => {
+it('keeps a queued message and its picture while the student visits another conversation', async () => {
   const { page, services } = app;
   const rest = createGate();
   services.script([text('Wait'), rest.step, text(' for it.')]);
   await send(page, 'A long story');
   await page.getByText('Wait').waitFor();
-  await bring(page, 'paste', 'next.png', 'image/png', PIXEL);
+  await pasteOrDrop(page, 'paste', 'next.png', 'image/png', PIXEL);
   await send(page, 'And this?');
   await page.getByRole('button', { name: 'Withdraw' }).waitFor();
 
@@ -80,10 +86,10 @@ it('keeps a waiting message with its picture, also for a student who leaves and 
   expect(await page.getByRole('textbox').inputValue()).toBe('And this?');
   rest.open();
   await page.getByText('Wait for it.').waitFor();
-  await turnEnds(page);
+  await waitForTurnEnd(page);
 });
 
-it('leaves the next conversation alone when the answer to a message comes too late', async () => {
+it('keeps the draft in a new chat when a turn of another conversation ends', async () => {
   const { page, services } = app;
   const rest = createGate();
   services.script([text('Slowly'), rest.step]);
@@ -92,7 +98,7 @@ it('leaves the next conversation alone when the answer to a message comes too la
   await page.getByRole('button', { name: 'New chat' }).click();
   await page.getByRole('heading', { name: 'What should we build?' }).waitFor();
   await page.getByRole('textbox').fill('A new idea');
-  await bring(page, 'drop', 'idea.txt', 'text/plain', btoa('!'));
+  await pasteOrDrop(page, 'drop', 'idea.txt', 'text/plain', btoa('!'));
   rest.open();
   await page
     .locator('#conversation-list')
@@ -103,7 +109,7 @@ it('leaves the next conversation alone when the answer to a message comes too la
   expect(await page.locator('.conversation').count()).toBe(0);
 });
 
-it('says in a new project that the message which waited was not sent, and gives it back in its own chat', async () => {
+it('says after a project switch that the queued message was not sent, and puts it back into its own chat', async () => {
   const { page, services } = app;
   services.script([text('Working on it'), { type: 'silence' }]);
   await send(page, 'Go');

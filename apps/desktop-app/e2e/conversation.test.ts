@@ -3,10 +3,10 @@ import { join } from 'node:path';
 import { callTool, type ModelReply, text } from '@zolt/local-services/model-reply';
 import type { Page } from 'playwright';
 import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest';
-import { createGate, projectOf, readFrom, send, turnEnds } from './chat';
+import { createGate, readFrom, send, waitForProjectFolder, waitForTurnEnd } from './chat';
 import { launchApp, type RunningApp } from './launch';
 
-/** How a text looks whose key is missing from the catalogue. */
+/** Matches a text key such as `chat.send`: the page shows the key if its text is missing. */
 const CATALOGUE_KEY = /(?<![\w./])[a-z][A-Za-z]+(\.[a-z]\w+)+(?![\w/])/g;
 
 describe('one conversation', () => {
@@ -22,7 +22,7 @@ describe('one conversation', () => {
   beforeAll(start);
   afterEach(async ({ task }) => {
     if (task.result?.state === 'fail') {
-      await app.stop(); // its turn may still run, and would fail the next test too
+      await app.stop(); // the turn may still run and make the next test fail, too
       await start();
     } else {
       expect((await page.locator('body').ariaSnapshot()).match(CATALOGUE_KEY)).toBeNull();
@@ -41,7 +41,7 @@ describe('one conversation', () => {
     await page.getByText(hint).waitFor();
   });
 
-  it('draws an answer while it comes, with its code', async () => {
+  it('renders an answer with code while it streams', async () => {
     const rest = createGate();
     app.services.script([
       text('To **repeat** a line:\n\n```js\nfor (const n of [1, 2]) '),
@@ -53,7 +53,7 @@ describe('one conversation', () => {
     expect(await page.getByRole('strong').innerText()).toBe('repeat');
 
     rest.open();
-    await turnEnds(page);
+    await waitForTurnEnd(page);
     expect(await readFrom(page, 'How do I repeat a line?')).toEqual([
       'How do I repeat a line?',
       'To repeat a line:',
@@ -67,7 +67,7 @@ describe('one conversation', () => {
   it('shows which file the agent read', async () => {
     app.services.script([callTool('workspace_read_file', { path: 'Moon.txt' })], 'It is about the moon.');
     await send(page, 'What is my song about?');
-    await turnEnds(page);
+    await waitForTurnEnd(page);
     expect(await readFrom(page, 'What is my song about?')).toEqual([
       'What is my song about?',
       expect.stringMatching(/^1 step · 1 file read · \d+s$/),
@@ -79,7 +79,7 @@ describe('one conversation', () => {
     await page.getByText('Shine on, old moon').waitFor();
   });
 
-  it('goes on after a reload in the middle of an answer, with the message that waits', async () => {
+  it('continues an answer after a reload, and then sends the queued message', async () => {
     const rest = createGate();
     app.services.script(
       [text('Let me look.'), callTool('workspace_read_file', { path: 'Moon.txt' })],
@@ -104,7 +104,7 @@ describe('one conversation', () => {
 
     rest.open();
     await page.getByText('Good night!').waitFor();
-    await turnEnds(page);
+    await waitForTurnEnd(page);
     expect(await readFrom(page, 'What does the moon do?')).toEqual([
       'What does the moon do?',
       'Let me look.',
@@ -139,10 +139,10 @@ describe('one conversation', () => {
       await page.getByText('Once upon a time').waitFor();
       await page.getByRole('button', { name: 'Stop' }).first().click();
     }
-    await turnEnds(page);
+    await waitForTurnEnd(page);
     await send(page, 'Go on');
     await page.getByText('The end.').last().waitFor();
-    await turnEnds(page);
+    await waitForTurnEnd(page);
     expect(await readFrom(page, `Tell me a story for ${scene.name}`)).toEqual([
       `Tell me a story for ${scene.name}`,
       ...scene.lines,
@@ -158,7 +158,7 @@ describe('the next start', () => {
     await createSong(app.page);
     await send(app.page, 'read Moon.txt');
     await app.page.getByText('I opened the file').waitFor();
-    await turnEnds(app.page);
+    await waitForTurnEnd(app.page);
     const lines = await readFrom(app.page, 'read Moon.txt');
     await app.quit();
 
@@ -172,7 +172,7 @@ describe('the next start', () => {
     await next.stop();
   });
 
-  it('still has the message whose answer ended with the main process', async () => {
+  it('keeps the last message when the main process was killed during the answer', async () => {
     const app = await launchApp();
     app.services.script([text('Once upon a time'), { type: 'silence' }], 'Here I am.');
     await send(app.page, 'Tell me a story');
@@ -183,7 +183,7 @@ describe('the next start', () => {
     await next.page.locator('.conversation').getByText('Tell me a story').waitFor();
     await send(next.page, 'Are you there?');
     await next.page.getByText('Here I am.').waitFor();
-    // The beginning of the answer comes back too when the cloud tells of it in time.
+    // The start of the interrupted answer appears only if the cloud service returns it in time.
     const lines = (await readFrom(next.page, 'Tell me a story')).filter((line) => !/^Once upon/.test(line));
     expect(lines).toEqual(['Tell me a story', 'Are you there?', 'Here I am.']);
     await next.stop();
@@ -191,5 +191,5 @@ describe('the next start', () => {
 });
 
 async function createSong(page: Page): Promise<void> {
-  await writeFile(join(await projectOf(page), 'Moon.txt'), 'Shine on, old moon\n');
+  await writeFile(join(await waitForProjectFolder(page), 'Moon.txt'), 'Shine on, old moon\n');
 }

@@ -1,7 +1,7 @@
 import { rename } from 'node:fs/promises';
 import { text } from '@zolt/local-services/model-reply';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { createGate, projectOf, readFrom, send, turnEnds } from './chat';
+import { createGate, readFrom, send, waitForProjectFolder, waitForTurnEnd } from './chat';
 import { launchApp, type RunningApp } from './launch';
 
 let app: RunningApp;
@@ -10,7 +10,7 @@ beforeAll(async () => {
 });
 afterAll(() => app.stop());
 
-it('moves between conversations while one of them answers, and misses nothing', async () => {
+it('switches between conversations while an answer streams, and loses none of its text', async () => {
   const { page, services } = app;
   const list = page.locator('#conversation-list');
   const rest = createGate();
@@ -23,14 +23,14 @@ it('moves between conversations while one of them answers, and misses nothing', 
   await list.getByRole('img', { name: 'Working' }).waitFor();
   await send(page, 'Two and two?');
   await page.getByText('Four.').waitFor();
-  await turnEnds(page);
+  await waitForTurnEnd(page);
 
   await list.getByRole('button', { name: /^(Working )?Tell me of the moon/ }).click();
   await page.getByText('The moon', { exact: true }).waitFor();
   expect(await readFrom(page, 'Tell me of the moon')).toEqual(['Tell me of the moon', 'The moon']);
   rest.open();
   await page.getByText('The moon shines.').waitFor();
-  await turnEnds(page);
+  await waitForTurnEnd(page);
 
   const tabs = page.getByRole('navigation', { name: 'Open conversations' });
   await tabs.getByRole('button', { name: 'Two and two?', exact: true }).click();
@@ -43,8 +43,8 @@ it('keeps the conversations of a project whose folder is gone', async () => {
   await page.evaluate(`zolt.createSyncProject({ name: 'Game', slug: 'game' })`);
   await page.locator('#active-project', { hasText: 'Game' }).waitFor();
   await send(page, 'Hello from the game');
-  await turnEnds(page);
-  const folder = await projectOf(page);
+  await waitForTurnEnd(page);
+  const folder = await waitForProjectFolder(page);
   await rename(folder, `${folder}-old`);
   await page.evaluate('zolt.setActiveSyncProject(null)');
   await page.locator('.conversation-row .list-row:not([aria-current])', { hasText: 'Hello from' }).click();

@@ -6,7 +6,7 @@ import { startLocalServices } from '@zolt/local-services/local-services';
 import { callTool } from '@zolt/local-services/model-reply';
 import type { Locator } from 'playwright';
 import { afterEach, expect, test } from 'vitest';
-import { openMenu, projectOf } from './chat';
+import { openMenu, waitForProjectFolder } from './chat';
 import { launchApp, type RunningApp } from './launch';
 
 let app: RunningApp;
@@ -16,7 +16,7 @@ const button = (name: string) => app.page.getByRole('button', { name, exact: tru
 const card = () => app.page.getByRole('region', { name: 'Current mission' });
 const answerBox = () => card().getByRole('textbox');
 
-/** Goes on with the Tab key until the control has the focus, and presses it. */
+/** Moves the focus to the control with the Tab key, then presses Enter. */
 async function press(control: Locator): Promise<void> {
   const { keyboard } = app.page;
   await control.waitFor();
@@ -28,40 +28,40 @@ async function press(control: Locator): Promise<void> {
   await keyboard.press('Enter');
 }
 
-test('a student gets from the lobby through the first mission into the second with the keyboard alone', async () => {
+test('a student can complete the first mission and start the second with the keyboard alone', async () => {
   app = await launchApp({ inLobby: true });
   const { page } = app;
   await press(button('Start'));
   await card().getByText('What does the AI build').waitFor();
   await page.getByText('Your work will show up here').waitFor();
   await press(page.locator('#empty-mission-starter'));
-  await page.getByRole('button', { name: /^See it in my work/ }).waitFor(); // the turn has changed files
+  await page.getByRole('button', { name: /^See it in my work/ }).waitFor(); // appears once the turn has changed files
   await press(button('Run checks'));
   await button('Complete mission').waitFor();
-  await page.keyboard.press('Enter'); // the filled button keeps the focus
+  await page.keyboard.press('Enter'); // "Complete mission" has the focus
   const done = page.getByRole('dialog', { name: /done!$/ });
   await done.getByText('1/13 missions').waitFor();
-  await done.getByText('My work', { exact: true }).waitFor(); // with a picture of it
-  await page.keyboard.press('Enter'); // the one filled button has the focus
+  await done.getByText('My work', { exact: true }).waitFor(); // the caption of a picture of the page
+  await page.keyboard.press('Enter'); // the button for the next mission has the focus
   await answerBox().waitFor();
   expect(await done.isVisible()).toBe(false);
 });
 
-/** A mission in a project of its own; the second one has an answer box. */
+/** Starts a mission in a new project and returns the project's folder. The default mission has an answer box. */
 async function openMission(index = 1): Promise<string> {
   app = await launchApp({ services: await startLocalServices({ firstProject: 'My first project' }) });
   const [pack] = PROJECT_PACKS;
-  await projectOf(app.page);
+  await waitForProjectFolder(app.page);
   const { folderPath } = await ask<OpenedProject>('createSyncProject', { name: 'Blocks', slug: 'blocks' });
   await ask('learningProvisionTemplate', pack?.templateId);
   await ask('learningStartMission', pack?.missions[index], null, pack?.id, false);
-  await app.page.reload(); // it has not begun the mission itself
+  await app.page.reload(); // the page does not notice a mission that was started through the API
   await card().waitFor();
   return folderPath;
 }
 
-const ask = <T>(verb: string, ...args: unknown[]) =>
-  app.page.evaluate<T>(`zolt.${verb}(...${JSON.stringify(args)})`);
+const ask = <T>(method: string, ...args: unknown[]) =>
+  app.page.evaluate<T>(`zolt.${method}(...${JSON.stringify(args)})`);
 
 async function switchTo(project: string): Promise<void> {
   await app.page.locator('#active-project').click();
@@ -70,24 +70,24 @@ async function switchTo(project: string): Promise<void> {
   await app.page.locator('#active-project:not([aria-busy="true"])', { hasText: project }).waitFor();
 }
 
-/** Holds every request to the address until the test lets it go on. */
-function hold(address: string): () => void {
+/** Delays all responses for this path until the test calls the returned function. */
+function hold(heldPath: string): () => void {
   let release = () => {};
   const held = new Promise<void>((resolve) => {
     release = resolve;
   });
-  app.services.disturb(({ path }) => (path === address ? held : undefined));
+  app.services.disturb(({ path }) => (path === heldPath ? held : undefined));
   return release;
 }
 
-test('what a student types for a mission outlives a hint, another project and a restart', async () => {
+test('what a student types in a mission survives a hint, a project switch and a restart', async () => {
   const folder = await openMission();
   const giveHint = hold('/v2/learning/hint');
   await button('Hint').click();
   await answerBox().pressSequentially('It is ');
   giveHint();
   await card().getByText('One check is still open').waitFor();
-  await app.page.keyboard.type('flat'); // the focus has stayed
+  await app.page.keyboard.type('flat'); // the answer box still has the focus
   expect(await answerBox().inputValue()).toBe('It is flat');
 
   await switchTo('My first project');
@@ -97,7 +97,7 @@ test('what a student types for a mission outlives a hint, another project and a 
   await expect.poll(() => answerBox().inputValue()).toBe('It is flat');
 
   const messageBox = () => app.page.getByRole('textbox', { name: 'Type a message' });
-  // Windows knows no signal that asks a program to end: there this one would be a crash in the same moment.
+  // On Windows, SIGTERM kills a process at once instead of asking it to exit.
   const signal = process.platform === 'win32' ? {} : { flat: () => app.kill('SIGTERM') };
   const ends = { small: () => app.quit(), ...signal };
   for (const [word, end] of Object.entries(ends)) {
@@ -111,14 +111,14 @@ test('what a student types for a mission outlives a hint, another project and a 
   }
 });
 
-test('a mission that is judged while the student goes elsewhere is done there, and the next one waits', async () => {
+test('a mission is completed even if the student switches projects while it is assessed', async () => {
   await openMission();
   await answerBox().fill('It is flat');
-  const judge = hold('/v2/learning/assess');
+  const releaseAssessment = hold('/v2/learning/assess');
   await button('Complete mission').click();
   await expect.poll(() => app.services.requests.at(-1)?.path).toBe('/v2/learning/assess');
   await switchTo('My first project');
-  judge();
+  releaseAssessment();
   const done = app.page.getByRole('dialog', { name: /done!$/ });
   await done.getByRole('button', { name: /^Start next mission/ }).waitFor();
   await app.page.keyboard.press('Escape');
@@ -127,10 +127,10 @@ test('a mission that is judged while the student goes elsewhere is done there, a
   expect(await ask('learningGetActive')).toBeNull();
 });
 
-test('whoever signs out while their mission is judged keeps what they typed, and leaves no word of it on the screen', async () => {
+test('signing out while a mission is assessed saves the typed answer and clears the screen', async () => {
   const folder = await openMission();
   const { page } = app;
-  const judge = hold('/v2/learning/assess');
+  const releaseAssessment = hold('/v2/learning/assess');
   await answerBox().fill('It is flat');
   await button('Complete mission').click();
   await expect.poll(() => app.services.requests.at(-1)?.path).toBe('/v2/learning/assess');
@@ -139,12 +139,12 @@ test('whoever signs out while their mission is judged keeps what they typed, and
   await openMenu(button('Sam'));
   await button('Sign out').click();
   await page.getByRole('button', { name: 'Sign in' }).waitFor();
-  judge();
+  releaseAssessment();
   await expect.poll(() => readFile(join(folder, 'wish.md'), 'utf8')).toBe('It is flat and small\n');
   expect((await page.locator('body').innerText()).split('\n').filter(Boolean)).toHaveLength(4);
 });
 
-test('a lesson stays as the student has left it while the agent tries out the work behind it', async () => {
+test('a lesson keeps its state while the agent tests the page behind it', async () => {
   const folder = await openMission(4);
   const { page, services } = app;
   const frameOf = (name: string) => page.frames().find((frame) => frame.url().includes(name));
@@ -162,8 +162,8 @@ test('a lesson stays as the student has left it while the agent tries out the wo
   );
   await page.locator('#input').fill('Does it work?');
   await button('Send').click();
-  const toldModel = () => JSON.stringify(services.modelRequests().at(-1)?.messages);
-  await expect.poll(toldModel).toMatch(/h1 를 클릭했습니다.*image\/png/);
+  const lastModelMessages = () => JSON.stringify(services.modelRequests().at(-1)?.messages);
+  await expect.poll(lastModelMessages).toMatch(/h1 를 클릭했습니다.*image\/png/);
   expect(await frameOf('fox.html')?.evaluate('setTimeout(() => { while (true); }); true')).toBe(true);
   expect(await lesson?.locator('label', { hasText: 'Fog' }).locator('input').isChecked()).toBe(true);
 });

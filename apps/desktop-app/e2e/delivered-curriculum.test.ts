@@ -2,7 +2,7 @@ import type { ContentBundle } from '@zolt/agent-protocol/course/content-bundle';
 import { PROJECT_PACKS, VALIDATOR_LABELS } from '@zolt/curriculum/projects';
 import { startLocalServices } from '@zolt/local-services/local-services';
 import { afterEach, expect, test } from 'vitest';
-import { projectOf } from './chat';
+import { waitForProjectFolder } from './chat';
 import { launchApp, type RunningApp } from './launch';
 
 let app: RunningApp;
@@ -10,7 +10,7 @@ afterEach(() => app.stop());
 
 const ask = <T>(call: string) => app.page.evaluate<T>(`zolt.${call}`);
 
-test('a curriculum that comes during one run is there at the next start, with its starters', async () => {
+test('a curriculum downloaded during one run is used from the next start on, with its starter files', async () => {
   const services = await startLocalServices();
   const [pack] = PROJECT_PACKS.map(({ missions, ...rest }) => ({
     ...rest,
@@ -33,7 +33,7 @@ test('a curriculum that comes during one run is there at the next start, with it
   await app.quit();
 
   app = await launchApp({ after: app });
-  await projectOf(app.page);
+  await waitForProjectFolder(app.page);
   expect(await ask<ContentBundle>('learningContentBundle()')).toMatchObject({ packs: [{ id: 'new-pack' }] });
   await ask(`createSyncProject({ name: 'New', slug: 'new' })`);
   expect(await ask(`learningProvisionTemplate('new-pack')`)).toEqual({

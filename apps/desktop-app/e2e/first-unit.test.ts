@@ -3,19 +3,19 @@ import { join } from 'node:path';
 import type { MissionSpec } from '@zolt/agent-protocol/course/mission-spec';
 import { MISSION_ARCHIVES, MISSION_PROMPTS, PROJECT_PACKS } from '@zolt/curriculum/projects';
 import { afterEach, expect, test } from 'vitest';
-import { projectOf, readFrom, send, turnEnds } from './chat';
+import { readFrom, send, waitForProjectFolder, waitForTurnEnd } from './chat';
 import { launchApp, type RunningApp } from './launch';
 
 let app: RunningApp;
 afterEach(() => app.stop());
 
-const ask = <T>(verb: string, ...args: unknown[]) =>
-  app.page.evaluate<T>(`zolt.${verb}(...${JSON.stringify(args)})`);
+const ask = <T>(method: string, ...args: unknown[]) =>
+  app.page.evaluate<T>(`zolt.${method}(...${JSON.stringify(args)})`);
 
 test('the practice agent takes a new student through the first four missions', async () => {
   app = await launchApp();
   await app.page.setViewportSize({ width: 1400, height: 800 }); // room for the game beside the chat
-  await projectOf(app.page);
+  await waitForProjectFolder(app.page);
   const [pack] = PROJECT_PACKS;
   const missions = pack?.missions.slice(0, 4) as [MissionSpec, MissionSpec, MissionSpec, MissionSpec];
   const { folderPath } = await ask<{ folderPath: string }>('createSyncProject', {
@@ -32,16 +32,16 @@ test('the practice agent takes a new student through the first four missions', a
   }
   async function say(sentence = ''): Promise<string> {
     await send(app.page, sentence);
-    await turnEnds(app.page);
+    await waitForTurnEnd(app.page);
     return (await readFrom(app.page, sentence)).join('\n');
   }
   const complete = () => ask('learningCompleteMission');
-  /** The sentence that the mission offers first. */
-  const offered = ({ id }: MissionSpec) => MISSION_PROMPTS[id]?.chips[0]?.en;
+  /** Returns the first message that the mission suggests. */
+  const firstSuggestion = ({ id }: MissionSpec) => MISSION_PROMPTS[id]?.chips[0]?.en;
 
   const [justAsk, whatIsMissing, writeThePrd, checkAndFix] = missions;
   await begin(justAsk);
-  await say(offered(justAsk));
+  await say(firstSuggestion(justAsk));
   const flat = await game();
   await complete();
 
@@ -53,13 +53,13 @@ test('the practice agent takes a new student through the first four missions', a
 
   await begin(writeThePrd);
   await ask('learningSaveAnswer', 'prd.md', 'A 3D block game');
-  await say(offered(writeThePrd));
+  await say(firstSuggestion(writeThePrd));
   expect(await game()).toContain('mouse');
   await complete();
 
   await begin(checkAndFix);
   await ask('learningSaveAnswer', 'prd.md', 'A 3D block game\n\nKey 4 gives me wood blocks.');
-  expect(await say(offered(checkAndFix))).toContain('wood blocks');
+  expect(await say(firstSuggestion(checkAndFix))).toContain('wood blocks');
   await complete();
   expect(await ask('learningGetState')).toMatchObject({
     completedMissionIds: missions.map(({ id }) => id),

@@ -4,10 +4,10 @@ import { createServer, get } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished } from 'vitest';
-import { projectOf } from './chat';
+import { waitForProjectFolder } from './chat';
 import { attachToWindow, findFreePort, launchApp, type RunningApp } from './launch';
 
-const TROUBLES = {
+const BLOCKING_SCRIPTS = {
   asks: 'setInterval(() => alert("again"), 16);',
   loops: 'for (;;);',
   opens: 'for (;;) open("/");',
@@ -15,7 +15,7 @@ const TROUBLES = {
 
 const DOWNLOAD = 'intruder.txt';
 
-/** Tries what it can, and shows what came of it. */
+/** A page that tries to break out of the preview in several ways, and shows the result of each attempt. */
 const INTRUDER = (officePort: number) => `<output></output><script>
   async function attempt(act) {
     try {
@@ -48,15 +48,15 @@ let officePort: number;
 beforeEach(async () => {
   officePort = await findFreePort();
   app = await launchApp({ env: { ZOLT_OFFICE_PORT: `${officePort}` } });
-  project = await projectOf(app.page);
-  await app.page.locator('#title-bar-sidebar-toggle').click(); // makes room for the pane
+  project = await waitForProjectFolder(app.page);
+  await app.page.locator('#title-bar-sidebar-toggle').click(); // closes the sidebar to make room for the preview
   await expect.poll(app.output).toContain('office server on');
 });
 afterEach(() => app.stop());
 
 const savePage = (html: string) => writeFile(join(project, 'index.html'), html);
 
-it('lets a page of the project neither to the window, the files and the ports of the app nor outside', async () => {
+it('keeps a page of the project from the app’s window, files and ports, and from leaving the preview', async () => {
   const { page, home } = app;
   await savePage(INTRUDER(officePort));
   const outcomes = page.frameLocator('html > section > iframe').locator('output:not(:empty)');
@@ -65,12 +65,12 @@ it('lets a page of the project neither to the window, the files and the ports of
     ...['TypeError', '', 'TypeError', 'TypeError', 'Method Not Allowed'],
   ]);
   const previewPort = await page.frames().at(-1)?.evaluate('location.port');
-  for (const port of [officePort, Number(previewPort)]) expect(await askUnderForeignName(port)).toBe(403);
+  for (const port of [officePort, Number(previewPort)]) expect(await requestWithForeignHost(port)).toBe(403);
   expect((await readdir(home, { recursive: true })).join()).not.toContain(DOWNLOAD);
 });
 
-it('stays smooth beside a page that gives no peace, and shows the next one', async () => {
-  // A page that is stuck cannot be asked, so pages report here when they begin.
+it('stays responsive beside a page that hangs, and then shows the next page', async () => {
+  // The test cannot query a page that hangs, so each page sends a request here when it loads.
   const reports: string[] = [];
   const reporter = createServer(({ url = '' }, response) => {
     reports.push(url);
@@ -98,10 +98,11 @@ it('stays smooth beside a page that gives no peace, and shows the next one', asy
     }
   }
 
-  for (const [name, script] of Object.entries(TROUBLES)) {
+  for (const [name, script] of Object.entries(BLOCKING_SCRIPTS)) {
     await show(name, script);
-    await expect.poll(type).toBe('안녕 hello'); // a question takes the keys, but not for long
-    // The test has answered the questions. While it is attached, no page follows one that has broken down.
+    // The first try may fail: an open `alert` swallows keys, and Playwright throws when the app ends the page.
+    await expect.poll(type).toBe('안녕 hello');
+    // Disconnects Playwright, which closes alerts by itself and can delay the next page by seconds.
     await app.page.context().browser()?.close();
     await show(`after-${name}`);
   }
@@ -109,8 +110,8 @@ it('stays smooth beside a page that gives no peace, and shows the next one', asy
   await page.close();
 });
 
-/** As a page can whose own name has been pointed at this computer. */
-function askUnderForeignName(port: number): Promise<number | undefined> {
+/** Sends a foreign `Host` header, as a page could after DNS rebinding. */
+function requestWithForeignHost(port: number): Promise<number | undefined> {
   return new Promise((resolve, reject) => {
     const request = get({ port, headers: { host: 'evil.example' } }, (response) => {
       response.resume();

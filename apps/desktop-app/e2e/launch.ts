@@ -10,44 +10,45 @@ import { type Browser, chromium, type Page } from 'playwright';
 
 /** The built app with its window open, signed in to stand-in services of its own. */
 export interface RunningApp {
-  /** What the window shows. */
+  /** The window's own page. */
   page: Page;
   services: LocalServices;
-  /** Where `attachToWindow` finds the window. */
+  /** The browser's DevTools port, for `attachToWindow`. */
   debuggingPort: number;
-  /** The person's home folder; the app's own data lies in it too. */
+  /** The student's temporary home folder, which also holds the app's data. */
   home: string;
-  /** The main process, and when it was started in epoch milliseconds. */
+  /** The id of the main process. */
   pid: number;
+  /** When the main process was started, in epoch milliseconds. */
   startedAt: number;
-  /** What the app printed so far. */
+  /** Returns what the app has printed so far. */
   output(): string;
-  /** Closes the window, which quits the app, and clears up after it. */
+  /** Closes the window, which quits the app. Then closes the services and deletes the home folder. */
   stop(): Promise<void>;
-  /** Closes the window as `stop` does. The home folder and the services stay, for `launchApp({ after })`. */
+  /** Quits the app, but keeps the home folder and the services for `launchApp({ after })`. */
   quit(): Promise<void>;
-  /** Ends the app as a crash would, or by another signal. The home folder and the services stay, as after `quit`. */
+  /** Kills the main process, or sends it another signal. Keeps the home folder and the services, as `quit` does. */
   kill(signal?: NodeJS.Signals): Promise<void>;
 }
 
 export interface LaunchOptions {
-  /** Signs in to these services, which the app closes with itself; to new ones otherwise. */
+  /** The services to sign in to, which `stop` closes. By default, new ones are started. */
   services?: LocalServices;
-  /** Goes on with the home folder and the services of an app that was quit or killed. */
+  /** Reuses the home folder and the services of an app that was quit or killed. */
   after?: RunningApp;
   env?: Record<string, string>;
-  /** Stays in the lobby, where the app begins; otherwise it goes on to the chat, also when the page is loaded again. */
+  /** Whether to stay in the lobby. By default, the page goes on to the chat, even after a reload. */
   inLobby?: true;
 }
 
-/** Tests and benchmarks run in the project folder. */
+/** Tests and benchmarks run in the repository's root, so the path starts there. */
 const MAIN_SCRIPT = resolve('dist/app/main.js');
-/** Limits that end an app which hangs, not one on a busy machine. */
+/** Long enough for a busy machine, so that only an app that hangs exceeds these limits. */
 const WINDOW_TIMEOUT_MS = 60_000;
 const QUIT_TIMEOUT_MS = 30_000;
 const POLL_INTERVAL_MS = 20;
 
-/** A test that fails or is broken off leaves its app behind; it ends with the tests at the latest. */
+/** Apps to kill when the test process exits, because a failed or interrupted test may not stop its app. */
 const running = new Set<ChildProcess>();
 process.on('exit', () => {
   for (const main of running) main.kill('SIGKILL');
@@ -63,9 +64,9 @@ export async function launchApp({
   const home = after?.home ?? (await mkdtemp(join(tmpdir(), 'zolt-home-')));
   const dataDir = join(home, 'app-data');
   const portFile = join(dataDir, 'browser/DevToolsActivePort');
-  await rm(portFile, { force: true }); // of the app before
+  await rm(portFile, { force: true }); // left by the previous app
 
-  // The browser takes a free port itself: one that was looked for here could be another app's by then.
+  // With port 0, the browser picks a free port itself. A port picked here could be taken before the browser starts.
   const flags = [`--user-data-dir=${dataDir}`, '--remote-debugging-port=0'];
   const startedAt = Date.now();
   const main = spawn(process.execPath, [MAIN_SCRIPT, ...flags], {
@@ -74,14 +75,14 @@ export async function launchApp({
       ...process.env,
       HOME: home,
       USERPROFILE: home,
-      DISPLAY: '', // keeps the window out of a developer's way
+      DISPLAY: '', // without a display, the window stays invisible
       WAYLAND_DISPLAY: '',
       ZOLT_CLOUD_URL: services.cloudUrl,
       ZOLT_WEB_URL: services.webUrl,
       ZOLT_SIGN_IN_URL: services.signInUrl,
       ZOLT_APPS_HOST: services.appsHost,
       ZOLT_TOKEN: services.token,
-      ZOLT_OFFICE_PORT: '0', // a free one: the usual port may be a developer's own app's
+      ZOLT_OFFICE_PORT: '0', // a free port: a developer's own app may use the default one
       ...env,
     },
     stdio: ['ignore', 'pipe', 'pipe'],
@@ -95,7 +96,7 @@ export async function launchApp({
     });
   }
 
-  async function clearUp(): Promise<void> {
+  async function cleanUp(): Promise<void> {
     await services.close();
     await rm(home, { recursive: true, force: true, maxRetries: 10 }); // the browser may still be writing its last file
   }
@@ -103,7 +104,7 @@ export async function launchApp({
   async function fail(what: string, cause?: unknown): Promise<never> {
     main.kill('SIGKILL');
     await exited;
-    await clearUp();
+    await cleanUp();
     throw new Error(`${what} The app printed:\n${output}`, { cause });
   }
 
@@ -136,7 +137,7 @@ export async function launchApp({
     output: () => output,
     async stop() {
       await quit();
-      await clearUp();
+      await cleanUp();
     },
     quit,
     async kill(signal = 'SIGKILL') {
@@ -147,31 +148,28 @@ export async function launchApp({
   };
 }
 
-/** Runs in the page: whenever the lobby shows, goes back to the mission that runs, or through the door to free mode. */
+/** Script for the page: whenever the lobby shows, it resumes the current mission or enters free mode. */
 const leaveLobby = `
   const doors = '[data-learning-action="resume-mission"], [data-learning-action="enter-free"]';
   const leave = () => document.querySelector('#lobby-screen:not([hidden]) > :not(.is-busy) > .hub:not([aria-busy])')?.querySelector(doors)?.click();
   new MutationObserver(leave).observe(document, { subtree: true, childList: true, attributeFilter: ['hidden'] });
   leave(); // the lobby may have been drawn already`;
 
-/**
- * The port is free again when this settles, and still is when an app takes it a moment later: it lies below those that
- * the system gives to whoever wants any.
- */
+/** Returns a port that should stay free: it lies below the range from which the system assigns ports. */
 export async function findFreePort(): Promise<number> {
   const port = 20_000 + Math.floor(Math.random() * 12_000);
   const server = createServer().listen(port, '127.0.0.1');
   try {
     await once(server, 'listening');
   } catch {
-    return findFreePort(); // somebody has it
+    return findFreePort(); // the port is in use
   }
   server.close();
   await once(server, 'close');
   return port;
 }
 
-/** Waits for the browser that listens on the port, and for its window's page to load. */
+/** Waits until a browser listens on the port and its window has loaded the page. */
 export async function attachToWindow(
   port: number,
   isRunning: () => boolean,
@@ -189,7 +187,7 @@ export async function attachToWindow(
   return { browser, page };
 }
 
-/** The browser writes its port there, followed by a line for other programs. */
+/** Reads the DevTools port from the first line of the file that the browser writes. */
 export async function readPort(file: string): Promise<number> {
   const port = Number.parseInt(await readFile(file, 'utf8'), 10);
   if (Number.isNaN(port)) throw new Error('no port');

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { ConversationRow, HydratedHistoryPayload } from '@zolt/agent-runtime/protocol/chat';
 import type { Page } from 'playwright';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { projectOf, send, turnEnds } from './chat';
+import { send, waitForProjectFolder, waitForTurnEnd } from './chat';
 import { launchApp, type RunningApp } from './launch';
 
 let app: RunningApp;
@@ -13,48 +13,48 @@ let project: string;
 async function start(after?: RunningApp, token?: string): Promise<void> {
   app = await launchApp({ ...(after && { after }), ...(token && { env: { ZOLT_TOKEN: token } }) });
   page = app.page;
-  project = await projectOf(page);
+  project = await waitForProjectFolder(page);
 }
 
 beforeEach(() => start());
 afterEach(() => app.stop());
 
-it('keeps three conversations apart, one of which works on and asks', async () => {
+it('keeps three conversations apart while one of them waits for approval', async () => {
   await send(page, 'write plan.txt: Build a game');
   await page.getByRole('button', { name: 'Allow', exact: true }).waitFor();
-  const asking = await idOnScreen();
+  const waitingId = await idOnScreen();
 
-  await show('zolt.newConversation()');
+  await callAndReload('zolt.newConversation()');
   await send(page, 'What can you do?');
   await page.getByText('practice agent').waitFor();
-  await turnEnds(page);
+  await waitForTurnEnd(page);
   const greeting = await idOnScreen();
 
-  await show('zolt.newConversation()');
+  await callAndReload('zolt.newConversation()');
   await send(page, 'list');
-  await turnEnds(page);
+  await waitForTurnEnd(page);
   expect(await page.getByRole('button', { name: 'Allow', exact: true }).count()).toBe(0);
   expect(await list()).toMatchObject([
     { title: 'list' },
     { clientId: greeting, title: 'What can you do?' },
-    { clientId: asking, title: 'write plan.txt: Build a game', running: true, awaiting: true },
+    { clientId: waitingId, title: 'write plan.txt: Build a game', running: true, awaiting: true },
   ]);
 
-  await show(`zolt.switchConversation('${greeting}')`);
+  await callAndReload(`zolt.switchConversation('${greeting}')`);
   await page.locator('.conversation').getByText('What can you do?').waitFor();
-  await show(`zolt.switchConversation('${asking}')`);
+  await callAndReload(`zolt.switchConversation('${waitingId}')`);
   await page.getByRole('button', { name: 'Allow', exact: true }).click();
   await page.getByText('I wrote the file').waitFor();
   expect(existsSync(join(project, 'plan.txt'))).toBe(true);
-  await turnEnds(page);
+  await waitForTurnEnd(page);
   expect((await list()).some(({ running, awaiting }) => running || awaiting)).toBe(false);
 });
 
-it('finds every conversation again when the app was closed in the middle of their work', async () => {
+it('restores every conversation if the app was closed while they were working', async () => {
   await send(page, 'write plan.txt: Build a game');
   await page.getByRole('button', { name: 'Allow', exact: true }).waitFor();
-  const asking = await idOnScreen();
-  await show('zolt.newConversation()');
+  const waitingId = await idOnScreen();
+  await callAndReload('zolt.newConversation()');
   await send(page, 'run echo yes > started; sleep 60');
   await page.getByRole('button', { name: 'Allow', exact: true }).click();
   await expect.poll(() => existsSync(join(project, 'started'))).toBe(true);
@@ -66,20 +66,20 @@ it('finds every conversation again when the app was closed in the middle of thei
   await page.locator('.conversation').getByText('run echo yes > started; sleep 60').waitFor();
   await send(page, 'list');
   await page.getByText('I looked through your project').waitFor();
-  await turnEnds(page);
+  await waitForTurnEnd(page);
 
   await list();
-  await show(`zolt.switchConversation('${asking}')`);
+  await callAndReload(`zolt.switchConversation('${waitingId}')`);
   await page.locator('.conversation').getByText('write plan.txt: Build a game').waitFor();
   expect(await page.getByRole('button', { name: 'Allow', exact: true }).count()).toBe(0);
   expect(existsSync(join(project, 'plan.txt'))).toBe(false);
 });
 
-it('shows a second person nothing of the first, who finds everything again', async () => {
+it('hides one account’s conversations from another, and shows them to their owner again', async () => {
   await send(page, 'write diary.txt: for me alone');
   await page.getByRole('button', { name: 'Always allow', exact: true }).click();
   await page.getByText('I wrote the file').waitFor();
-  await turnEnds(page);
+  await waitForTurnEnd(page);
   const [owner, ownProject] = [app.services.token, project];
   await app.quit();
 
@@ -89,7 +89,7 @@ it('shows a second person nothing of the first, who finds everything again', asy
   await send(page, 'write diary.txt: of the guest');
   await page.getByRole('button', { name: 'Deny', exact: true }).click();
   expect(await page.getByText('for me alone').count()).toBe(0);
-  await turnEnds(page);
+  await waitForTurnEnd(page);
   await app.quit();
 
   await start(app, owner);
@@ -97,8 +97,8 @@ it('shows a second person nothing of the first, who finds everything again', asy
   expect(await list()).toMatchObject([{ title: 'write diary.txt: for me alone' }]);
 });
 
-/** Changes what is on screen behind the page's back, and lets it draw that. */
-async function show(call: string): Promise<void> {
+/** Calls the app's API directly, then reloads the page so that it shows the result. */
+async function callAndReload(call: string): Promise<void> {
   await page.evaluate(call);
   await page.reload();
 }
@@ -111,22 +111,22 @@ function list(): Promise<ConversationRow[]> {
   return page.evaluate('zolt.listConversations()');
 }
 
-it('shows in each folder the conversations that were started there', async () => {
+it('lists only the conversations that were started in the current folder', async () => {
   await send(page, 'list');
-  await turnEnds(page);
+  await waitForTurnEnd(page);
   const free = await idOnScreen();
-  await show(`zolt.createSyncProject({ name: 'Game', slug: 'game' })`);
-  expect(await projectOf(page)).toMatch(/game$/);
+  await callAndReload(`zolt.createSyncProject({ name: 'Game', slug: 'game' })`);
+  expect(await waitForProjectFolder(page)).toMatch(/game$/);
   await send(page, 'write plan.txt: Build a game');
   await page.getByRole('button', { name: 'Allow', exact: true }).waitFor();
   expect(await list()).toMatchObject([{ title: 'write plan.txt: Build a game', awaiting: true }]);
 
-  await show('zolt.setActiveSyncProject(null)');
+  await callAndReload('zolt.setActiveSyncProject(null)');
   expect([await idOnScreen(), (await list()).map(({ clientId }) => clientId)]).toEqual([free, [free]]);
   await page.getByText('I looked through your project').waitFor();
 });
 
-it('deletes the conversation on screen for good, with the command that it runs', async () => {
+it('deletes the conversation on screen for good, even while it runs a command', async () => {
   await send(page, 'run echo yes > started; sleep 60');
   await page.getByRole('button', { name: 'Allow', exact: true }).click();
   await expect.poll(() => existsSync(join(project, 'started'))).toBe(true);

@@ -4,18 +4,18 @@ import type { LearningState } from '@zolt/agent-runtime/protocol/learning';
 import type { ActiveProject } from '@zolt/agent-runtime/sync/records';
 import { PROJECT_PACKS } from '@zolt/curriculum/projects';
 import { afterEach, expect, test } from 'vitest';
-import { projectOf, send, turnEnds } from './chat';
+import { send, waitForProjectFolder, waitForTurnEnd } from './chat';
 import { launchApp, type RunningApp } from './launch';
 
 let app: RunningApp;
 afterEach(() => app.stop());
 
-const ask = <T>(verb: string, ...args: unknown[]) =>
-  app.page.evaluate<T>(`zolt.${verb}(...${JSON.stringify(args)})`);
+const ask = <T>(method: string, ...args: unknown[]) =>
+  app.page.evaluate<T>(`zolt.${method}(...${JSON.stringify(args)})`);
 const runningMission = () => ask<{ missionRunId: string } | null>('learningGetActive');
 const button = (name: string) => app.page.getByRole('button', { name, exact: true }).first();
 
-test('a mission begun without the learning service outlives a kill, sleeps elsewhere, and is completed later', async () => {
+test('a mission started without the learning service survives a crash and a project switch, and can be completed later', async () => {
   app = await launchApp({ inLobby: true });
   const { services } = app;
   const [pack] = PROJECT_PACKS;
@@ -23,9 +23,9 @@ test('a mission begun without the learning service outlives a kill, sleeps elsew
   await button('Start').waitFor();
   services.disturb(({ path }) => (path.startsWith('/v2/learning/') ? 'lost' : undefined));
   await button('Start').click();
-  await send(app.page, `write index.html: <h1>${'A game. '.repeat(50)}</h1>`); // asks nobody in this mission
-  await turnEnds(app.page);
-  const folder = await projectOf(app.page);
+  await send(app.page, `write index.html: <h1>${'A game. '.repeat(50)}</h1>`); // needs no approval in this mission
+  await waitForTurnEnd(app.page);
+  const folder = await waitForProjectFolder(app.page);
   expect(await ask('learningCompleteMission')).toMatchObject({ status: 'assess_unavailable' });
   const started = await runningMission();
   expect(started).toMatchObject({ spec: { id: mission?.id } });
@@ -50,7 +50,7 @@ test('a mission begun without the learning service outlives a kill, sleeps elsew
   await button('Resume').click();
   await send(app.page, `write index.html: <h1>${'A better game. '.repeat(50)}</h1>`);
   await app.page.locator('html > section > iframe').waitFor();
-  await turnEnds(app.page);
+  await waitForTurnEnd(app.page);
   services.requests.length = 0;
   expect(await ask('learningCompleteMission')).toMatchObject({ evidence: [expect.anything()] });
   const reports = services.requests.filter(({ path }) => path === '/v2/learning/validator-runs');
@@ -63,18 +63,18 @@ test('a mission begun without the learning service outlives a kill, sleeps elsew
   );
 });
 
-test('a mission whose folder was deleted says so, and goes on with what the cloud has of it', async () => {
+test('a mission whose folder was deleted says so, and resumes with the files from the cloud', async () => {
   app = await launchApp({ inLobby: true, env: { ZOLT_SYNC_QUIET_MS: '200' } });
   const { page, services } = app;
   await button('Start').click();
   await send(page, 'write index.html: <h1>My game</h1>');
-  await turnEnds(page);
-  const folder = await projectOf(page);
+  await waitForTurnEnd(page);
+  const folder = await waitForProjectFolder(page);
   const started = await runningMission();
   const [project] = services.platform.projectsOf(services.accounts.newcomer);
   await expect.poll(() => project && services.platform.filesOf(project)).toHaveProperty(['index.html']);
 
-  renameSync(folder, join(app.home, 'trash')); // in one step: the app may just be noting what it has synced
+  renameSync(folder, join(app.home, 'trash')); // atomic, because the app may be saving its sync state in this folder
   const card = page.getByRole('region', { name: 'Current mission' });
   await card.getByText("This project's folder is gone.").waitFor();
   await card.getByRole('button', { name: 'Resume', exact: true }).click();

@@ -4,22 +4,22 @@ import { findBrowser } from '@zolt/desktop-shell/find-browser';
 import { startLocalServices } from '@zolt/local-services/local-services';
 import { chromium } from 'playwright';
 import { expect, it, onTestFinished } from 'vitest';
-import { projectOf } from './chat';
+import { waitForProjectFolder } from './chat';
 import { findFreePort, launchApp } from './launch';
 
-it('lets a student go on in an ordinary browser: pair, chat, approve, read files and change the project', async () => {
+it('lets a student work in an ordinary browser: pair, chat, approve, read files and switch projects', async () => {
   const services = await startLocalServices({ firstProject: 'Cat cafe' });
   const port = await findFreePort();
   const app = await launchApp({ services, env: { ZOLT_OFFICE_PORT: `${port}` } });
   onTestFinished(app.stop);
-  await projectOf(app.page);
+  await waitForProjectFolder(app.page);
   await app.page.evaluate("zolt.createSyncProject({ name: 'Dog park', slug: 'dog-park' })");
-  const project = await projectOf(app.page);
+  const project = await waitForProjectFolder(app.page);
   const browser = await chromium.launch({ executablePath: findBrowser() ?? '' });
   onTestFinished(() => browser.close());
   const office = await browser.newPage();
 
-  // The app learns from the cloud service which pages may ask.
+  // The app first has to get the list of allowed origins from the cloud service.
   await expect.poll(app.output).toContain('office origins');
   await office.goto(`${services.officeUrl}?port=${port}`);
   await office.getByRole('button', { name: 'Connect' }).click();

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { startLocalServices } from '@zolt/local-services/local-services';
 import { afterEach, expect, it } from 'vitest';
-import { projectOf, readFrom, send, turnEnds } from './chat';
+import { readFrom, send, waitForProjectFolder, waitForTurnEnd } from './chat';
 import { launchApp, type RunningApp } from './launch';
 
 const PIXEL =
@@ -15,10 +15,10 @@ const PIXEL =
 let app: RunningApp;
 afterEach(() => app.stop());
 
-it('puts the project online and draws pictures for it, when the agent may', async () => {
+it('publishes the project and creates a picture once the student allows it', async () => {
   const services = await startLocalServices({ firstProject: 'Cat cafe' });
   app = await launchApp({ services });
-  const folder = await projectOf(app.page);
+  const folder = await waitForProjectFolder(app.page);
   await writeFile(join(folder, 'index.html'), '<h1>Cats</h1>');
 
   const chooser = app.page.waitForEvent('filechooser');
@@ -29,12 +29,13 @@ it('puts the project online and draws pictures for it, when the agent may', asyn
   await send(app.page, 'publish');
   await app.page.getByText('Put your project online with a link anyone can open').waitFor();
   await app.page.getByRole('button', { name: 'Allow', exact: true }).click();
-  await turnEnds(app.page);
-  const [, address = ''] =
+  await waitForTurnEnd(app.page);
+  const [, url = ''] =
     /Your project is online: (\S+)/.exec((await readFrom(app.page, 'publish')).join('\n')) ?? [];
-  const { host, port } = new URL(address);
+  const { host, port } = new URL(url);
   const visit = async (path: string) => {
-    const request = get({ host: '127.0.0.1', port, path, headers: { host } }); // as browsers find the name
+    // Connects to 127.0.0.1 directly: browsers resolve `*.localhost` to it, but Node may not.
+    const request = get({ host: '127.0.0.1', port, path, headers: { host } });
     const [answer] = await once(request, 'response');
     return [answer.statusCode, await text(answer)];
   };
@@ -44,6 +45,6 @@ it('puts the project online and draws pictures for it, when the agent may', asyn
 
   await send(app.page, 'picture of a cat');
   await app.page.getByRole('button', { name: 'Allow', exact: true }).click();
-  await turnEnds(app.page);
+  await waitForTurnEnd(app.page);
   expect(existsSync(join(folder, 'images', 'a-cat.png'))).toBe(true);
 });

@@ -6,10 +6,10 @@ import { join } from 'node:path';
 import { callTool } from '@zolt/local-services/model-reply';
 import type { FrameLocator, Page } from 'playwright';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { projectOf, send, turnEnds } from './chat';
+import { send, waitForProjectFolder, waitForTurnEnd } from './chat';
 import { launchApp, type RunningApp } from './launch';
 
-/** Takes its port from whoever starts it. */
+/** Listens on the port in `PORT`, or on a free one. */
 const SERVER = `
 require('node:http')
   .createServer((request, response) => response.end('<h1>From the server</h1>'))
@@ -21,29 +21,29 @@ require('node:http')
 let app: RunningApp;
 let page: Page;
 let project: string;
-/** The student's page, which lies over the window's own. */
+/** The project's page, in an iframe on top of the window's own page. */
 let preview: FrameLocator;
 
 beforeEach(async () => {
   app = await launchApp();
   page = app.page;
   await page.setViewportSize({ width: 1400, height: 800 });
-  project = await projectOf(page);
+  project = await waitForProjectFolder(page);
   preview = page.frameLocator('html > section > iframe');
 });
 afterEach(() => app.stop());
 
-it('shows the page that the agent writes beside the chat, and every change of it', async () => {
+it('shows the page that the agent writes beside the chat, and updates it after every change', async () => {
   await send(page, 'write index.html: <h1>Cats</h1>');
   await page.getByRole('button', { name: 'Allow', exact: true }).click();
-  await turnEnds(page);
-  await shows('Cats');
+  await waitForTurnEnd(page);
+  await waitForHeading('Cats');
   expect(await page.locator('#input').isVisible()).toBe(true);
   await page.getByRole('button', { name: 'Close panel' }).click();
   await page.getByRole('button', { name: 'See it in my work' }).click();
-  await shows('Cats');
+  await waitForHeading('Cats');
   await writeFile(join(project, 'index.html'), '<h1>Dogs</h1>');
-  await shows('Dogs');
+  await waitForHeading('Dogs');
 
   await choose('Pick from the screen');
   await preview.getByText('Dogs').click();
@@ -52,9 +52,9 @@ it('shows the page that the agent writes beside the chat, and every change of it
   await writeFile(join(project, 'about me.html'), '<h1>Me</h1>');
   await page.getByRole('tab', { name: 'Files' }).click();
   await page.getByRole('button', { name: 'Open about me.html in preview' }).click();
-  await shows('Me');
+  await waitForHeading('Me');
   await choose('Back');
-  await shows('Dogs');
+  await waitForHeading('Dogs');
 
   const button = '<button onclick="alert(`Yum`)">Feed</button>';
   await writeFile(join(project, 'pets.html'), `<h1>Fish</h1>${button}`);
@@ -68,7 +68,7 @@ it('shows the page that the agent writes beside the chat, and every change of it
   );
   await send(page, 'Does it work?');
   await page.getByText('It works.').waitFor();
-  await shows('Fish');
+  await waitForHeading('Fish');
   const results = JSON.stringify(app.services.modelRequests().at(-1)?.messages);
   expect(results).toMatch(/pets\.html 를 열었습니다.*button .*Yum.* 를 클릭했습니다.*image\/png/);
 
@@ -82,45 +82,45 @@ it('shows the page that the agent writes beside the chat, and every change of it
   await page.getByRole('button', { name: 'Allow', exact: true }).click();
   await page.getByText('It still works.').waitFor();
   const clicked = JSON.stringify(app.services.modelRequests().at(-1)?.messages.at(-1));
-  expect(clicked).toContain('h1.new 를 클릭했습니다'); // and not the page before
+  expect(clicked).toContain('h1.new 를 클릭했습니다'); // the click reached the new page, not the old one
 });
 
-it('leaves a web page that the agent reads in sight, until the student wants their own back', async () => {
+it('keeps showing a website that the agent has opened until the student refreshes the preview', async () => {
   const web = createServer((_request, response) => {
     response.setHeader('Content-Type', 'text/html').end('<h1>News</h1>');
   }).listen(0, '127.0.0.1');
   await once(web, 'listening');
   const url = `http://127.0.0.1:${(web.address() as AddressInfo).port}/`;
   await writeFile(join(project, 'index.html'), '<h1>Cats</h1>');
-  await shows('Cats');
+  await waitForHeading('Cats');
   app.services.script([callTool('browser_open', { url })], 'There it is.');
   await send(page, 'What is new?');
   await page.getByText('There it is.').waitFor();
-  await shows('News');
+  await waitForHeading('News');
   await page.getByRole('button', { name: 'Refresh' }).click();
-  await shows('Cats');
+  await waitForHeading('Cats');
   web.close();
 });
 
-it('starts the project’s own server, and shows the one that the agent has started', async () => {
+it('shows the project’s dev server, and later the server that the agent has started', async () => {
   await writeFile(join(project, 'server.js'), SERVER);
   await writeFile(join(project, 'index.html'), '<h1>Blank without its server</h1>');
   const manifest = { scripts: { dev: 'node server.js' }, devDependencies: { vite: '8' } };
   await writeFile(join(project, 'package.json'), JSON.stringify(manifest));
   await page.locator('#pane-toggle[aria-pressed="false"]').click();
   await page.getByRole('button', { name: 'Start dev server' }).click();
-  await shows('From the server');
+  await waitForHeading('From the server');
   await agentClicksIn('preview_open', { path: 'index.html' });
-  await shows('From the server');
+  await waitForHeading('From the server');
   await page.getByRole('button', { name: 'Close panel' }).click();
 
   await send(page, 'serve node server.js');
   await page.getByRole('button', { name: 'Allow', exact: true }).click();
-  await turnEnds(page);
+  await waitForTurnEnd(page);
   const pill = page.getByRole('button', { name: /^127\.0\.0\.1:/ });
   const [, port] = (await pill.textContent())?.split(':') ?? [];
   await pill.click();
-  await shows('From the server');
+  await waitForHeading('From the server');
   await agentClicksIn('browser_open', { url: `http://localhost:${port}/` });
   await choose('Stop server');
   await page.locator('#preview-pill').waitFor({ state: 'hidden' });
@@ -132,15 +132,15 @@ async function agentClicksIn(opening: string, input: object): Promise<void> {
     'I am done.',
   );
   await send(page, 'Does it work?');
-  await turnEnds(page);
+  await waitForTurnEnd(page);
   expect(JSON.stringify(app.services.modelRequests().at(-1)?.messages.at(-1))).toContain(
     'h1 를 클릭했습니다',
   );
 }
 
-async function shows(heading: string): Promise<void> {
+async function waitForHeading(heading: string): Promise<void> {
   await preview.getByRole('heading', { name: heading }).waitFor();
-  await page.locator('html > section > iframe').waitFor(); // it may be hidden with all that is in it
+  await page.locator('html > section > iframe').waitFor(); // the iframe itself has to be visible, too
 }
 
 async function choose(item: string): Promise<void> {

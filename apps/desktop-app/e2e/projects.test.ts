@@ -2,32 +2,32 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { startLocalServices } from '@zolt/local-services/local-services';
 import { afterEach, expect, test } from 'vitest';
-import { projectOf, send, turnEnds } from './chat';
+import { send, waitForProjectFolder, waitForTurnEnd } from './chat';
 import { launchApp, type RunningApp } from './launch';
 
 let app: RunningApp;
 afterEach(() => app.stop());
 
-test('a student makes a project, goes back to before an answer, publishes, and returns to an earlier project', async () => {
+test('a student creates a project, undoes an answer, publishes, and switches back to an earlier project', async () => {
   const services = await startLocalServices({ firstProject: 'My first project' });
   app = await launchApp({ services, env: { ZOLT_SYNC_QUIET_MS: '200' } });
   const { page } = app;
   const menu = page.locator('#active-project');
   await menu.filter({ hasText: 'My first project' }).waitFor();
-  const first = await projectOf(page);
+  const first = await waitForProjectFolder(page);
 
   await menu.click();
   await page.getByRole('button', { name: 'New project' }).click();
   await page.keyboard.type('Cat cafe');
   await page.keyboard.press('Enter');
   await page.locator('#active-project[aria-busy="false"]', { hasText: 'Cat cafe' }).waitFor();
-  const folder = await projectOf(page);
+  const folder = await waitForProjectFolder(page);
   expect(basename(folder)).toBe('cat-cafe');
 
   await writeFile(join(folder, 'menu.txt'), 'Tea');
   await send(page, 'write menu.txt: Fish');
   await page.getByRole('button', { name: 'Allow', exact: true }).click();
-  await turnEnds(page);
+  await waitForTurnEnd(page);
   const restore = page.getByRole('button', { name: 'Back to before this answer' });
   await restore.waitFor();
   expect(await readFile(join(folder, 'menu.txt'), 'utf8')).toBe('Fish');
@@ -46,10 +46,10 @@ test('a student makes a project, goes back to before an answer, publishes, and r
   await page.getByRole('button', { name: 'Switch project' }).click();
   await page.getByRole('button', { name: /^My first project/ }).click();
   await page.locator('#active-project[aria-busy="false"]', { hasText: 'My first project' }).waitFor();
-  expect(await projectOf(page)).toBe(first);
+  expect(await waitForProjectFolder(page)).toBe(first);
 });
 
-test('a folder of the student’s own takes the place of the project, also for what goes to the cloud', async () => {
+test('a student can open a folder of their own, which cannot be published', async () => {
   const services = await startLocalServices({ firstProject: 'My first project' });
   app = await launchApp({ services });
   const { page, home } = app;
@@ -65,7 +65,7 @@ test('a folder of the student’s own takes the place of the project, also for w
   await page.getByRole('button', { name: 'Select', exact: true }).click();
   await page.getByRole('button', { name: 'Move and open' }).click();
   await page.locator('#active-project[aria-busy="false"]', { hasText: 'my game' }).waitFor();
-  expect(await readFile(join(await projectOf(page), 'rules.md'), 'utf8')).toBe('Cats win.');
+  expect(await readFile(join(await waitForProjectFolder(page), 'rules.md'), 'utf8')).toBe('Cats win.');
   await menu.click();
   expect(await page.getByRole('button', { name: 'Publish as a link' }).isDisabled()).toBe(true);
   await page.reload();

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { projectOf, send, turnEnds } from './chat';
+import { send, waitForProjectFolder, waitForTurnEnd } from './chat';
 import { launchApp, type RunningApp } from './launch';
 
 let app: RunningApp;
@@ -14,7 +14,7 @@ beforeAll(async () => {
 });
 afterAll(() => app.stop());
 
-it('brings the answers of a question to the agent, also after a reload and without a mouse', async () => {
+it('passes the student’s answers to the agent, even after a reload and with the keyboard alone', async () => {
   await send(page, 'ask me');
   await page.getByText('What shall we build?').waitFor();
   await page.reload();
@@ -22,7 +22,7 @@ it('brings the answers of a question to the agent, also after a reload and witho
   await page.getByPlaceholder('Other: type your own…').last().fill('Two players');
   await page.keyboard.press('Enter');
   await page.getByText('Thank you for choosing').waitFor();
-  await turnEnds(page);
+  await waitForTurnEnd(page);
   const answers = page.locator('.message.assistant').last();
   expect(await answers.innerText()).toMatch(/→ Quiz\n.*→ Two players/);
   expect(await page.locator('.choice-card').count()).toBe(0);
@@ -35,7 +35,7 @@ it('brings the answers of a question to the agent, also after a reload and witho
   ]);
 });
 
-it('brings a worksheet to the agent, also after a reload', async () => {
+it('passes a completed worksheet to the agent, even after a reload', async () => {
   await send(page, 'worksheet');
   await page.getByPlaceholder('Maze King').waitFor();
   await page.reload();
@@ -43,12 +43,12 @@ it('brings a worksheet to the agent, also after a reload', async () => {
   await page.getByRole('button', { name: 'fast' }).click();
   await page.getByRole('button', { name: 'Done' }).click();
   await page.getByText('✅ name: Star Run · kind: fast').waitFor();
-  await turnEnds(page);
+  await waitForTurnEnd(page);
   await page.getByText('It is a fast game for').last().waitFor();
 });
 
-it('lets the student change a plan, send it back and approve it, and then carries it out', async () => {
-  const folder = await projectOf(page);
+it('lets the student edit a plan, ask for a revision and approve it, and then carries it out', async () => {
+  const folder = await waitForProjectFolder(page);
   await page.evaluate(`void zolt.sendMessage({ text: 'plan a maze game', planMode: true })`);
   const card = page.locator('.plan-card');
   await card.getByRole('button', { name: 'Edit plan' }).click();
@@ -63,11 +63,11 @@ it('lets the student change a plan, send it back and approve it, and then carrie
   await card.getByText('Add a treasure').waitFor();
   await card.getByRole('button', { name: 'Approve plan' }).click();
   await page.getByRole('button', { name: 'Allow', exact: true }).waitFor();
-  await page.getByRole('button', { name: 'Stop' }).first().click(); // nothing has happened yet, so it can be tried again
+  await page.getByRole('button', { name: 'Stop' }).first().click(); // no file yet: the plan can be approved again
   await card.getByRole('button', { name: 'Approve plan' }).click();
   await page.getByRole('button', { name: 'Allow', exact: true }).click();
-  await page.getByText('I made maze.html').waitFor({ state: 'attached' }); // the open game may cover it
-  await turnEnds(page);
+  await page.getByText('I made maze.html').waitFor({ state: 'attached' }); // the open game may cover the text
+  await waitForTurnEnd(page);
   expect(await readFile(join(folder, 'maze.html'), 'utf8')).toContain('<');
 
   await page.reload();

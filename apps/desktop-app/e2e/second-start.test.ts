@@ -3,7 +3,7 @@ import { chromium } from 'playwright';
 import { expect, it, vi } from 'vitest';
 import { launchApp, readPort } from './launch';
 
-it('lets the student end an app that hangs, and takes its place', async () => {
+it('lets the student kill an instance of the app that hangs, and starts in its place', async () => {
   const first = await launchApp();
   process.kill(first.pid, 'SIGSTOP');
   const starting = launchApp({ after: first, env: { LANG: 'en_US.UTF-8' } });

@@ -1,19 +1,19 @@
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
-import { openMenu, send, turnEnds } from './chat';
+import { openMenu, send, waitForTurnEnd } from './chat';
 import { launchApp } from './launch';
 
-/** With the keyboard. */
-async function openSettings(page: Page, more: string): Promise<void> {
-  await openMenu(page.getByRole('button', { name: more, exact: true }));
-  await page.keyboard.press('End'); // the menu has taken the focus
+/** Opens the settings from a menu with the keyboard. */
+async function openSettings(page: Page, menu: string): Promise<void> {
+  await openMenu(page.getByRole('button', { name: menu, exact: true }));
+  await page.keyboard.press('End'); // the last menu item opens the settings
   await page.keyboard.press('Enter');
   await page.locator('#settings-dialog').waitFor();
 }
 
 const isLight = (page: Page) => page.evaluate("document.documentElement.classList.contains('theme-light')");
 
-test('what a student sets counts at once, and still after a restart', async () => {
+test('settings take effect at once and survive a restart', async () => {
   const app = await launchApp();
   const { page, services } = app;
   await openSettings(page, 'More');
@@ -23,7 +23,7 @@ test('what a student sets counts at once, and still after a restart', async () =
   await page.keyboard.press('Escape');
   expect(await page.evaluate('document.activeElement.id')).toBe('header-more');
   await send(page, 'Hello');
-  await turnEnds(page);
+  await waitForTurnEnd(page);
   expect(services.modelRequests().at(-1)).toMatchObject({ reasoningEffort: 'high' });
 
   await page.locator('#input').fill('And then');

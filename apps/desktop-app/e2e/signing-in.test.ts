@@ -4,11 +4,11 @@ import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { startLocalServices } from '@zolt/local-services/local-services';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { openMenu, projectOf, send, turnEnds } from './chat';
+import { openMenu, send, waitForProjectFolder, waitForTurnEnd } from './chat';
 import { launchApp, type RunningApp } from './launch';
 
 let app: RunningApp;
-/** Programs that take the place of the system's; the one that opens addresses notes them down. */
+/** Folder with stand-ins for `xdg-open` and `open`, which log each URL instead of opening it. */
 let programs: string;
 
 beforeEach(async () => {
@@ -24,26 +24,26 @@ afterEach(async () => {
   await rm(programs, { recursive: true });
 });
 
-test('a student signs in with the browser, which leaves no readable token, and is signed out for good', async () => {
+test('signing in with the browser leaves no readable token on disk, and signing out lasts', async () => {
   const env = { PATH: programs + delimiter + process.env.PATH, ZOLT_TOKEN: '' };
   app = await launchApp({ env });
   await app.page.getByRole('button', { name: 'Sign in' }).dblclick();
   const opened = join(programs, 'addresses');
   await expect.poll(() => existsSync(opened) && readFile(opened, 'utf8')).toMatch(/connect\?.+\n/);
-  const address = (await readFile(opened, 'utf8')).trim();
-  const connectPage = await (await fetch(address)).text();
+  const url = (await readFile(opened, 'utf8')).trim();
+  const connectPage = await (await fetch(url)).text();
   const choice = /href="([^"]+)">Sam</.exec(connectPage)?.[1]?.replaceAll('&amp;', '&') ?? '';
-  const landing = await fetch(new URL(choice, address));
+  const landing = await fetch(new URL(choice, url));
   expect(await landing.text()).toContain('Please return to the Zolt app.');
-  await projectOf(app.page);
-  expect(await readFile(opened, 'utf8')).toBe(`${address}\n`); // the second click opened nothing
+  await waitForProjectFolder(app.page);
+  expect(await readFile(opened, 'utf8')).toBe(`${url}\n`); // the second click opened nothing
   await app.quit();
 
   const { tokens } = app.services.accounts.newcomer;
   expect(await filesHolding(tokens, app.home)).toEqual([]);
 
   app = await launchApp({ after: app, env });
-  await projectOf(app.page);
+  await waitForProjectFolder(app.page);
   expect(existsSync(join(app.home, 'app-data', 'zolt-token.bin'))).toBe(true);
   await openMenu(app.page.getByRole('button', { name: 'Sam' }));
   await app.page.getByRole('button', { name: 'Sign out' }).click();
@@ -55,31 +55,31 @@ test('a student signs in with the browser, which leaves no readable token, and i
   await app.page.getByRole('button', { name: 'Sign in' }).waitFor();
 });
 
-test('the folders and conversations that were kept for a sign-in are found again in the account', async () => {
+test('folders and conversations created before the account is known move to the account', async () => {
   const services = await startLocalServices();
-  services.disturb(({ path }) => (path === '/v2/me' ? 'lost' : undefined)); // nobody knows the account yet
+  services.disturb(({ path }) => (path === '/v2/me' ? 'lost' : undefined)); // the app cannot look up whose token it has
   app = await launchApp({ services });
-  const freeFolder = await projectOf(app.page);
+  const freeFolder = await waitForProjectFolder(app.page);
   await send(app.page, 'write notes.txt: Free');
   await app.page.getByRole('button', { name: 'Allow', exact: true }).click();
-  await turnEnds(app.page);
+  await waitForTurnEnd(app.page);
   await app.page.evaluate(`zolt.createSyncProject({ name: 'Game', slug: 'game' })`);
   await app.page.reload();
   await send(app.page, 'write plan.txt: Build a game');
   await app.page.getByRole('button', { name: 'Allow', exact: true }).click();
-  await turnEnds(app.page);
+  await waitForTurnEnd(app.page);
   await app.quit();
 
   services.disturb(() => undefined);
   app = await launchApp({ after: app });
-  const project = await projectOf(app.page);
+  const project = await waitForProjectFolder(app.page);
   expect(project).toBe(join(app.home, 'zolt-projects', 'acct-local-sam', 'game'));
   expect(await readFile(join(project, 'plan.txt'), 'utf8')).toBe('Build a game');
   await app.page.locator('.conversation').getByText('write plan.txt: Build a game').waitFor();
   await app.page.evaluate('zolt.setActiveSyncProject(null)');
   await app.page.reload();
   await app.page.locator('.conversation').getByText('write notes.txt: Free').waitFor();
-  expect(await readFile(join(await projectOf(app.page), 'notes.txt'), 'utf8')).toBe('Free');
+  expect(await readFile(join(await waitForProjectFolder(app.page), 'notes.txt'), 'utf8')).toBe('Free');
   expect(existsSync(dirname(freeFolder))).toBe(false);
 });
 

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { openMenu, projectOf } from './chat';
+import { openMenu, waitForProjectFolder } from './chat';
 import { launchApp, type RunningApp } from './launch';
 
 let app: RunningApp;
@@ -10,9 +10,9 @@ beforeAll(async () => {
 });
 afterAll(() => app.stop());
 
-it('adds a skill to the project, brings it up to date and removes it, with the keys alone', async () => {
+it('adds, updates and removes a skill with the keyboard alone', async () => {
   const { page, services } = app;
-  const folder = join(await projectOf(page), '.zolt/skills/pixel-game');
+  const folder = join(await waitForProjectFolder(page), '.zolt/skills/pixel-game');
   const dialog = page.getByRole('dialog', { name: 'Skill library' });
   const open = async () => {
     await openMenu(page.locator('#active-project'));
@@ -30,7 +30,7 @@ it('adds a skill to the project, brings it up to date and removes it, with the k
   await open();
   await dialog.getByRole('button', { name: 'Update — pixel-game' }).press('Enter');
   await dialog.getByText('v2').waitFor();
-  await page.keyboard.press('Tab'); // from the skill's details, where the focus went on
+  await page.keyboard.press('Tab'); // moves the focus from the skill's details to the button that removes the skill
   await page.keyboard.press('Enter');
   await dialog.getByRole('button', { name: 'Add — pixel-game' }).waitFor();
   expect(existsSync(folder)).toBe(false);

@@ -3,17 +3,17 @@ import { join } from 'node:path';
 import { startLocalServices } from '@zolt/local-services/local-services';
 import { createQarnApiClient } from '@zolt/sync-engine/platform/platform-client';
 import { afterEach, expect, it } from 'vitest';
-import { projectOf } from './chat';
+import { waitForProjectFolder } from './chat';
 import { launchApp, type RunningApp } from './launch';
 
 let app: RunningApp;
 afterEach(() => app.stop());
 
-it('keeps both sides of a file until the student has chosen one, over a restart too', async () => {
+it('keeps both versions of a conflicting file until the student chooses one, even after a restart', async () => {
   const services = await startLocalServices({ firstProject: 'Cat cafe' });
   const env = { ZOLT_SYNC_QUIET_MS: '200' };
   app = await launchApp({ services, env });
-  const file = join(await projectOf(app.page), 'a.txt');
+  const file = join(await waitForProjectFolder(app.page), 'a.txt');
   const [stored] = services.platform.projectsOf(services.accounts.newcomer);
   if (!stored) throw new Error('There is no project.');
   const inCloud = () => services.platform.filesOf(stored)['a.txt'];

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { startLocalServices } from '@zolt/local-services/local-services';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { projectOf } from './chat';
+import { waitForProjectFolder } from './chat';
 import { launchApp, type RunningApp } from './launch';
 
 let app: RunningApp;
@@ -12,15 +12,15 @@ async function start(after?: RunningApp): Promise<void> {
     after ? { after } : { services: await startLocalServices({ firstProject: 'My first project' }) },
   );
   await app.page.setViewportSize({ width: 1400, height: 800 });
-  await projectIs('My first project');
+  await waitForProject('My first project');
 }
 
 beforeEach(() => start());
 afterEach(() => app.stop());
 
-it('takes in a file that is dropped on the drawer, and shows it', async () => {
+it('adds a file to the project when it is dropped on the drawer, and shows it', async () => {
   const { page } = app;
-  const project = await projectOf(page);
+  const project = await waitForProjectFolder(page);
   await openDrawer('Files');
   await page.getByText('Empty').waitFor();
   await page.evaluate(`{
@@ -33,12 +33,12 @@ it('takes in a file that is dropped on the drawer, and shows it', async () => {
   expect(await readFile(join(project, 'cats.txt'), 'utf8')).toBe('고양이');
 });
 
-it('loses no word of a note: not to another project, a broken connection or a closed window', async () => {
+it('saves all of a note despite a project switch, a lost connection or a closed window', async () => {
   const savedNotes = () =>
     app.services.requests
       .filter(({ method, path }) => method === 'PUT' && path.endsWith('/notes'))
       .map(({ body }) => (body as { content: string }).content);
-  const noteIs = (text: string) => expect.poll(() => note().inputValue()).toBe(text);
+  const expectNote = (text: string) => expect.poll(() => note().inputValue()).toBe(text);
 
   await openDrawer('Notes');
   await write('cats');
@@ -46,7 +46,7 @@ it('loses no word of a note: not to another project, a broken connection or a cl
   await app.page.getByText('Select a project to start writing notes.').waitFor();
   expect(savedNotes()).toEqual(['cats']);
   await switchTo('My first project');
-  await noteIs('cats');
+  await expectNote('cats');
 
   app.services.disturb(({ method, path }) =>
     method === 'PUT' && path.endsWith('/notes') ? 'lost' : undefined,
@@ -57,20 +57,20 @@ it('loses no word of a note: not to another project, a broken connection or a cl
   await app.quit();
   app.services.disturb(() => undefined);
   await start(app);
-  await noteIs('cats, dogs and mice');
+  await expectNote('cats, dogs and mice');
   await expect.poll(savedNotes).toContain('cats, dogs and mice');
 
   await write('only birds');
   await app.quit();
   await start(app);
-  await noteIs('only birds');
+  await expectNote('only birds');
 
   async function write(text: string): Promise<void> {
     await note().and(app.page.locator(':read-write')).fill(text);
   }
 });
 
-it('keeps what is written while the note of the project before is still on its way', async () => {
+it('keeps a new note when the previous project’s note arrives late', async () => {
   const { page, services } = app;
   services.platform.createProject(services.accounts.newcomer, 'Cat cafe');
   let release = () => {};
@@ -90,11 +90,11 @@ it('keeps what is written while the note of the project before is still on its w
   await expect.poll(() => note().isEditable()).toBe(true);
   await note().fill('tea');
   release();
-  await arrival; // and with it the answer that the drawer had been waiting for
+  await arrival; // the drawer's earlier request for the old note has been answered by now, too
   expect(await note().inputValue()).toBe('tea');
 });
 
-/** From the chat alone, which has the window to itself while the project is empty. */
+/** Opens the drawer, which is closed while the project is empty, and selects a tab. */
 async function openDrawer(name: string): Promise<void> {
   await app.page.locator('#pane-toggle[aria-pressed="false"]').click();
   await app.page.getByRole('tab', { name }).click();
@@ -107,9 +107,9 @@ async function switchTo(project: string): Promise<void> {
   await page.locator('#active-project').click();
   await page.getByRole('button', { name: 'Switch project' }).click();
   await page.getByRole('button', { name: new RegExp(`^${project}`) }).click();
-  await projectIs(project);
+  await waitForProject(project);
 }
 
-async function projectIs(name: string): Promise<void> {
+async function waitForProject(name: string): Promise<void> {
   await app.page.locator('#active-project:not([aria-busy="true"])', { hasText: name }).waitFor();
 }

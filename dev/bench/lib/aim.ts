@@ -1,4 +1,4 @@
-/** Prints a figure beside its aim. A figure that misses it makes the benchmark fail. */
+/** Prints a figure beside its aim. The benchmark fails if the figure is higher. */
 export function checkAim(what: string, figure: number, atMost: number, unit = ''): void {
   const isMet = figure <= atMost;
   const shown = `${figure.toFixed(figure < 10 ? 2 : 0)}${unit}`;

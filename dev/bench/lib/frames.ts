@@ -1,7 +1,7 @@
 import type { Page } from 'playwright';
 
-/** The browser asks for the next frame only when it has time to paint it. */
-export async function noteFrames(page: Page): Promise<void> {
+/** Starts measuring the longest pause between two frames. */
+export async function watchFrames(page: Page): Promise<void> {
   await page.evaluate(`{
     globalThis.longestPauseMs = 0;
     let last = performance.now();

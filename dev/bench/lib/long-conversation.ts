@@ -1,25 +1,25 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { projectOf, send, turnEnds } from '../../../apps/desktop-app/e2e/chat';
+import { send, waitForProjectFolder, waitForTurnEnd } from '../../../apps/desktop-app/e2e/chat';
 import { launchApp } from '../../../apps/desktop-app/e2e/launch';
-import { longestPause, noteFrames } from './frames';
+import { longestPause, watchFrames } from './frames';
 
 const MESSAGES = 2_000;
-/** It gives the conversation its title. */
+/** The first message becomes the title of the conversation. */
 const FIRST_MESSAGE = 'Hello';
 
 export interface LongConversation {
   messages: number;
-  /** From the click on its title to the painted end of the conversation. */
+  /** From the click on the conversation's title until its newest messages are painted. */
   newestScreenMs: number;
   longestPauseMs: number;
 }
 
 export async function measureLongConversation(): Promise<LongConversation> {
   const app = await launchApp();
-  await projectOf(app.page);
+  await waitForProjectFolder(app.page);
   await send(app.page, FIRST_MESSAGE);
-  await turnEnds(app.page);
+  await waitForTurnEnd(app.page);
   await app.quit();
   await lengthenConversation(join(app.home, 'app-data', 'zolt-conversations.json'));
 
@@ -35,7 +35,7 @@ export async function measureLongConversation(): Promise<LongConversation> {
       requestAnimationFrame(isThere ? () => resolve(performance.now() - startedAt) : look);
     });
   })`);
-  await noteFrames(page);
+  await watchFrames(page);
   await page.evaluate(`new Promise((resolve) => {
     const messages = document.querySelector('#messages');
     requestAnimationFrame(function scroll() {
@@ -50,7 +50,7 @@ export async function measureLongConversation(): Promise<LongConversation> {
   return { messages: MESSAGES, newestScreenMs, longestPauseMs };
 }
 
-/** The store holds one conversation, whose few messages give way to many. */
+/** Replaces the messages of the only stored conversation with many new ones. */
 async function lengthenConversation(file: string): Promise<void> {
   const store = JSON.parse(await readFile(file, 'utf8'));
   for (const conversation of Object.values<{ messages: object[] }>(store.conversations)) {

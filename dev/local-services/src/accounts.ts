@@ -6,20 +6,19 @@ export interface Account {
   name: string;
   email: string;
   role: string;
-  /** Each sign-in has one of its own. */
+  /** One token for each sign-in. */
   tokens: string[];
-  /** What the model has read and written for the person. */
+  /** How many model tokens the account has used, input and output together. */
   usedTokens: number;
 }
 
 export interface Accounts {
-  /** The person whom the developer token belongs to. */
+  /** The first account, which the app signs in to by default. */
   readonly newcomer: Account;
   readonly all: readonly Account[];
-  /** Finds an account by one of its tokens. */
   byToken(token: string): Account | undefined;
   add(name: string): Account;
-  /** Gives the account one more token. */
+  /** Adds a token to the account and returns it. */
   signIn(account: Account): string;
   countTokens(account: Account, tokens: number): void;
 }

@@ -4,10 +4,10 @@ import { Refusal, type Route } from './http';
 import type { Memory } from './memory';
 import type { ModelRequest, ReplyStep } from './model-reply';
 
-/** What the agent cloud service knows of a person beside the model's answers. */
+/** The account data of the agent's cloud service: profile, usage and conversations. */
 export interface CloudRecords {
   routes: Route[];
-  /** Notes down what the model was asked and said. */
+  /** Logs a model request with its reply, and counts the tokens used. */
   record(account: Account, request: ModelRequest, reply: ReplyStep[]): void;
 }
 

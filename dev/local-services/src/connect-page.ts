@@ -3,7 +3,7 @@ import { type PublicRoute, Refusal } from './http';
 
 const NEW_ACCOUNT = 'new';
 
-/** The page on which a person signs in: without a password, since everybody here is made up. */
+/** Serves the sign-in page, which asks for no password because all accounts are made up. */
 export function connectRoute(accounts: Accounts): PublicRoute {
   function chosenAccount(choice: string): Account {
     if (choice === NEW_ACCOUNT) return accounts.add(`Student ${accounts.all.length + 1}`);
@@ -32,7 +32,7 @@ export function connectRoute(accounts: Accounts): PublicRoute {
   };
 }
 
-/** Tokens go to programs on this computer only. */
+/** Returns the callback URL, which will receive a token. Throws unless the URL leads to this computer. */
 function callbackOf(query: URLSearchParams): URL {
   const callback = query.get('callback') ?? '';
   if (!URL.canParse(callback) || new URL(callback).hostname !== '127.0.0.1') {
@@ -44,8 +44,8 @@ function callbackOf(query: URLSearchParams): URL {
 function choicePage({ all }: Accounts, query: URLSearchParams): string {
   const choices = [...all.map(({ id, name }) => [id, name]), [NEW_ACCOUNT, 'Somebody new']];
   const links = choices.map(([id = '', name]) => {
-    const address = new URLSearchParams([...query, ['account', id]]);
-    return `<li><a href="?${address.toString().replaceAll('&', '&amp;')}">${name}</a></li>`;
+    const linkQuery = new URLSearchParams([...query, ['account', id]]);
+    return `<li><a href="?${linkQuery.toString().replaceAll('&', '&amp;')}">${name}</a></li>`;
   });
   return `<!doctype html>
 <html lang="en">

@@ -2,10 +2,10 @@ import { createHash } from 'node:crypto';
 import type { ContentBundle } from '@zolt/agent-protocol/course/content-bundle';
 import { type PublicRoute, Refusal } from './http';
 
-/** Hands out a curriculum that replaces the built-in one; there is none until a test delivers it. */
+/** Serves the curriculum that a test has delivered. It replaces the app's built-in one. */
 export interface ContentFeed {
   routes: PublicRoute[];
-  /** The bundle's starters and lessons by path come with it. */
+  /** `files` holds the bundle's starter files and lessons by path. */
   deliver(bundle: Omit<ContentBundle, 'assets'>, files?: Record<string, string>): void;
 }
 

@@ -4,7 +4,7 @@ import { cutText } from '@zolt/agent-protocol/whole-characters';
 import type { Memory } from './memory';
 import type { ModelRequest, ReplyStep } from './model-reply';
 
-/** The service's own record of the conversations that one person streamed through it. */
+/** The cloud service's own record of one account's conversations. */
 export interface ConversationLog {
   /** Newest first. */
   list(): LoggedConversation[];
@@ -35,7 +35,7 @@ interface Entry {
   messages: LoggedMessage[];
 }
 
-/** The app writes out what is attached before the student's own words. */
+/** Matches the text of attached files, which the app puts before the student's own words. */
 const ATTACHED_CONTENT = /<<attachment [\s\S]*?<<end attachment id="[^"]*">>/g;
 const TITLE_LENGTH = 40;
 
@@ -59,8 +59,8 @@ export function createConversationLog(memory: Memory, accountId: string): Conver
       return isFound;
     },
     record(request, reply) {
-      if (request.tools.length === 0) return; // the app sums up a conversation for itself; nobody said that
-      const isThisOne = ({ conversation }: Entry) =>
+      if (request.tools.length === 0) return; // the app sends no tools when it only wants a summary
+      const isSameConversation = ({ conversation }: Entry) =>
         conversation.client_conversation_id === request.conversationId;
       const messages = [...request.messages, assistantMessageOf(reply)].flatMap(toLoggedMessages);
       const now = new Date().toISOString();
@@ -69,10 +69,13 @@ export function createConversationLog(memory: Memory, accountId: string): Conver
         client_conversation_id: request.conversationId,
         title: titleOf(messages),
         first_seen_at: now,
-        ...log.entries.find(isThisOne)?.conversation,
+        ...log.entries.find(isSameConversation)?.conversation,
         last_seen_at: now,
       };
-      replaceEntries([{ conversation, messages }, ...log.entries.filter((entry) => !isThisOne(entry))]);
+      replaceEntries([
+        { conversation, messages },
+        ...log.entries.filter((entry) => !isSameConversation(entry)),
+      ]);
     },
   };
 }

@@ -5,14 +5,14 @@ import type { Account } from './accounts';
 
 export interface Route {
   method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
-  /** Its groups arrive as the last arguments of `answer`, decoded. */
+  /** The decoded groups of the match become the last arguments of `answer`. */
   path: RegExp;
   isPublic?: false;
-  /** Gives what is sent as JSON, or undefined for an empty answer; throws a `Refusal` to refuse. */
-  answer(request: SignedRequest, response: ServerResponse, ...parts: string[]): unknown;
+  /** Returns the value to send as JSON, or undefined for an empty response. Throws a `Refusal` to send an error. */
+  answer(request: AuthenticatedRequest, response: ServerResponse, ...parts: string[]): unknown;
 }
 
-/** A route for whoever knows the address. */
+/** A route that needs no token. */
 export interface PublicRoute extends Pick<Route, 'method' | 'path'> {
   isPublic: true;
   answer(request: ReceivedRequest, response: ServerResponse, ...parts: string[]): unknown;
@@ -23,20 +23,20 @@ export interface ReceivedRequest {
   path: string;
   query: URLSearchParams;
   headers: IncomingMessage['headers'];
-  /** Undefined when the request had none, or none that is JSON. */
+  /** Undefined if there is no body or it is not JSON. */
   body: unknown;
   bytes: Buffer;
 }
 
-export interface SignedRequest extends ReceivedRequest {
-  /** Whoever the request's token belongs to. */
+export interface AuthenticatedRequest extends ReceivedRequest {
+  /** The account that the request's token belongs to. */
   account: Account;
 }
 
 export class Refusal extends Error {
   constructor(
     readonly status: number,
-    /** A code for programs. */
+    /** A code for programs, such as `not_found`. */
     message: string,
     /** A sentence for people. */
     readonly sentence?: string,
@@ -46,12 +46,12 @@ export class Refusal extends Error {
 }
 
 /**
- * What happens to a request on its way: it is lost before the service sees it, its answer is lost, a school's filter
- * answers it, or the answer is held back until the promise settles.
+ * A network fault to simulate: the request is lost, its response is lost, a school's web filter responds instead,
+ * or the response waits until the promise settles.
  */
 export type Fate = 'lost' | 'unanswered' | FilterAnswer | Promise<unknown>;
 
-/** A page of the filter's own, or nothing at all. */
+/** The response of a school's web filter: a page that says "Blocked", or an empty body. */
 interface FilterAnswer {
   /** The HTTP status. */
   filtered: number;
@@ -61,12 +61,12 @@ interface FilterAnswer {
 export interface ServiceServerOptions {
   routes: (Route | PublicRoute)[];
   accountOf(token: string): Account | undefined;
-  /** Notes the request down, and may decide that something happens to it, or throw a `Refusal`. */
+  /** Called for each request. May return a network fault to simulate, or throw a `Refusal`. */
   onRequest(request: ReceivedRequest): Fate | undefined;
 }
 
 export function createServiceServer({ routes, accountOf, onRequest }: ServiceServerOptions): Server {
-  // A busy caller could take a connection for open that has just been closed for being idle.
+  // No idle timeout: a busy client could send a request on a connection that the server has just closed.
   return createServer({ keepAliveTimeout: 0 }, async (incoming, response) => {
     try {
       const request = await receive(incoming);
@@ -104,7 +104,7 @@ async function receive(incoming: IncomingMessage): Promise<ReceivedRequest> {
   const { method = 'GET', headers } = incoming;
   const bytes = await buffer(incoming);
   const [, site] = /^([^.]+)\.localhost(:|$)/.exec(headers.host ?? '') ?? [];
-  const path = site ? `/sites/${site}${pathname}` : pathname; // published sites have names of their own
+  const path = site ? `/sites/${site}${pathname}` : pathname; // each published site has its own host name
   return { method, path, query: searchParams, headers, body: parseJson(bytes), bytes };
 }
 
@@ -122,7 +122,7 @@ function answerAsFilter(response: ServerResponse, { filtered, isEmpty }: FilterA
   else response.writeHead(filtered, { 'Content-Type': 'text/html' }).end('<!doctype html><h1>Blocked</h1>');
 }
 
-/** The real services use both forms. */
+/** Sends the error as a code, or as a code with a sentence: the real services use both forms. */
 function sendRefusal(response: ServerResponse, error: unknown): void {
   const code = errorMessageOf(error);
   const { status, sentence } = error instanceof Refusal ? error : { status: 500, sentence: undefined };
@@ -133,6 +133,6 @@ function parseJson(bytes: Buffer): unknown {
   try {
     return JSON.parse(bytes.toString());
   } catch {
-    return undefined; // a request without a body, or one whose route will refuse it
+    return undefined; // there is no body, or it is not JSON
   }
 }

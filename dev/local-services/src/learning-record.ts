@@ -7,7 +7,7 @@ import type { Memory } from './memory';
 export interface LearningRecord {
   knowsRun(missionRunId: string): boolean;
   noteRun(missionRunId: string, scaffoldLevel?: string): void;
-  /** Counts a finished mission once: asked again, it gives the same answer. */
+  /** Assesses a finished mission run. Called again for the same run, it returns the first result. */
   assess(mission: FinishedMission): Assessment;
   state(): LearningState;
 }
@@ -37,14 +37,14 @@ export interface LearningState {
   unlockFacts: UnlockFacts;
 }
 
-/** That the student showed a capability once. */
+/** One occasion on which the student showed a capability. */
 interface Evidence {
   missionId: string;
   capabilityId: string;
   type: EvidenceType;
   xp: number;
   context: MissionContext;
-  /** How many sides of the context are unlike the most similar one before. */
+  /** Number of axes in which the context differs from the most similar earlier context. */
   distance: number;
   observedAt: string;
 }
@@ -56,7 +56,7 @@ interface Run {
 
 const XP = { primary: 40, secondary: 20 };
 const XP_PER_LEVEL = 100;
-/** With no more help than this the student has worked alone. */
+/** Scaffold levels with so little help that the student counts as having worked alone. */
 const INDEPENDENT_LEVELS = ['S0', 'S1'];
 
 export function createLearningRecord(memory: Memory, accountId: string): LearningRecord {

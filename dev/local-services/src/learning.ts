@@ -15,16 +15,16 @@ import { createLearningRecord, type LearningRecord } from './learning-record';
 import type { Memory } from './memory';
 import type { ModelRequest } from './model-reply';
 
-/** Knows which missions each student works on, and what they have learned from them. */
+/** Tracks each student's missions, and what the student has learned from them. */
 export interface LearningService {
   routes: Route[];
-  /** A message that belongs to a mission tells of its run and of how much help it gives. */
+  /** Records the mission run and its scaffold level if the model request belongs to a mission. */
   noteMessage(account: Account, request: ModelRequest): void;
 }
 
-/** Long enough for a second request to meet the first. */
+/** Simulated duration of an assessment, long enough for a second request to arrive meanwhile. */
 const ASSESSMENT_MS = 100;
-/** Of checks that a hint has nothing to say about: passed, or not for the student's computer to decide. */
+/** States of checks that need no hint: they have passed, or the student's computer cannot decide them. */
 const SETTLED_STATES: readonly unknown[] = ['pass', 'judgedLater', 'unjudged'];
 
 export function createLearningService(memory: Memory): LearningService {

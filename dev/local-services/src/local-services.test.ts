@@ -52,7 +52,7 @@ const say = (value: string): ConversationMessage => ({
 });
 
 describe('the scripted model', () => {
-  it('gives the replies in order and holds one back until its gate opens', async () => {
+  it('sends the replies in order, and pauses one until its promise settles', async () => {
     let open = () => {};
     const gate = new Promise<void>((resolve) => {
       open = resolve;
@@ -78,7 +78,7 @@ describe('the scripted model', () => {
     expect(services.modelRequests().map(({ messages }) => messages)).toEqual([[say('go')], [say('on')]]);
   });
 
-  it('breaks off and refuses as told', async () => {
+  it('cuts the connection or responds with an error if the script says so', async () => {
     services.script([text('half'), { type: 'cut' }], { status: 429, body: 'quota_exceeded' });
     await expect((await ask([say('a')])).text()).rejects.toThrow();
     const refused = await ask([say('b')]);
@@ -93,7 +93,7 @@ it.each([
   expect((await ask([say('hi')], headers)).status).toBe(status);
 });
 
-describe('the guide', () => {
+describe('the practice agent', () => {
   it.each([
     ['list', { name: 'workspace_list_files', input: {} }],
     ['read src/a b.ts', { name: 'workspace_read_file', input: { path: 'src/a b.ts' } }],
@@ -126,7 +126,7 @@ describe('the guide', () => {
       '사용자가 질문을 닫았습니다(답하지 않음).',
       /^That is fine, you need not answer\.$/,
     ],
-  ])('comments on what came of "%s"', async (question, name, result, comment) => {
+  ])('comments on the result of "%s"', async (question, name, result, comment) => {
     const answer = await ask([
       say(question),
       { role: 'assistant', content: [{ type: 'tool_use', toolUseId: 't', name, input: {} }] },
@@ -142,7 +142,7 @@ describe('the guide', () => {
     ['간단한 미로 게임', 'platform_deploy', 'empty_output', /^아직 올릴 파일이 없어요/],
     ['A simple maze game', 'preview_click', '창이 없어 웹 페이지를 열 수 없습니다.', /^That did not work$/],
     ['A simple maze game', 'terminal_run', '$ cat a\n(exit=1)', /^That did not work: [\s\S]*exit=1/],
-  ])('says in the language of "%s" what a refusal means: %s', async (wish, name, message, comment) => {
+  ])('explains a failed call in the language of "%s": %s', async (wish, name, message, comment) => {
     const answer = await ask([
       say(wish),
       say('publish'),
@@ -152,13 +152,13 @@ describe('the guide', () => {
     expect((await eventsOf(answer))[0].text).toMatch(comment);
   });
 
-  it('counts no picture as text', async () => {
+  it('does not count the data of pictures as text', async () => {
     const picture = { type: 'image', mediaType: 'image/png', data: 'A'.repeat(100_000) } as const;
     const events = await eventsOf(await ask([{ role: 'user', content: [picture] }]));
     expect(events.find(({ type }) => type === 'usage').inputTokens).toBeLessThan(100);
   });
 
-  it('makes the page that the empty screen offers beside the others, opens it, and says how to go on', async () => {
+  it('makes a suggested page under a free file name, opens it, and says how to go on', async () => {
     const messages = [say('Make a page about me')];
     const told: unknown[] = [];
     for (let step = 0; step < 4; step += 1) {
@@ -178,7 +178,7 @@ describe('the guide', () => {
     expect(told).toEqual([undefined, made, made, expect.stringContaining('Try it out')]);
   });
 
-  it('plans a game, changes the plan as it is told, and builds it', async () => {
+  it('plans a game, revises the plan on request, and builds the game', async () => {
     const asked = say('plan a maze game');
     const order = (value: string): ConversationMessage => ({ ...say(value), role: 'user', isMeta: true });
     const plan = async (...messages: ConversationMessage[]) =>
@@ -229,7 +229,7 @@ it('keeps the log of a conversation until it is deleted', async () => {
   expect(await call('')).toEqual({ conversations: [] });
 });
 
-it('takes an unknown token for the newcomer’s only when asked to', async () => {
+it('accepts an unknown token only with `takesAnyToken`', async () => {
   const lenient = await startLocalServices({ takesAnyToken: true });
   const headers = { Authorization: 'Bearer of-other-services' };
   const [known, refused] = await Promise.all(

@@ -19,9 +19,9 @@ import { portalRoute } from './portal-page';
 export interface LocalServices {
   cloudUrl: string;
   webUrl: string;
-  /** Where people sign in. */
+  /** URL of the sign-in page. */
   signInUrl: string;
-  /** The page from which people use the agent in an ordinary browser. */
+  /** URL of the page that lets the student use the agent in an ordinary browser. */
   officeUrl: string;
   /** The domain under which published sites live. */
   appsHost: string;
@@ -31,29 +31,29 @@ export interface LocalServices {
   platform: Platform;
   /** Puts a new curriculum into the content feed. */
   deliverContent: ContentFeed['deliver'];
-  /** Adds the model's next replies. With none left, the model answers by a few simple rules. */
+  /** Queues the model's next replies. Once the queue is empty, the practice agent answers. */
   script(...replies: ModelReply[]): void;
-  /** Everything that was asked of the services, in order. */
+  /** All requests to the services, in order. */
   requests: ReceivedRequest[];
   /** The bodies of the requests to the model, in order. */
   modelRequests(): ModelRequest[];
-  /** Decides from now on what happens to each request on its way; a `Refusal` that it throws is the answer. */
+  /** Simulates network faults from now on. If `fateOf` throws a `Refusal`, the service responds with it. */
   disturb(fateOf: (request: ReceivedRequest) => Fate | undefined): void;
   close(): Promise<void>;
 }
 
 export interface LocalServicesOptions {
-  /** A free one unless named, or when somebody else has it. */
+  /** By default, or if this port is in use, the services take a free one. */
   port?: number;
-  /** Streams text word by word, as fast as a person reads. */
+  /** Whether text is streamed word by word, at reading speed. */
   isAtReadingSpeed?: boolean;
-  /** Keeps everything in this folder from one run to the next. */
+  /** Stores all data in this folder for the next run. By default, the data is kept only in memory. */
   folder?: string;
-  /** Gives the newcomer a project of this name, unless there is one. */
+  /** Creates a project of this name if the newcomer has no project yet. */
   firstProject?: string;
-  /** Publishes the skills in this folder, too. */
+  /** Adds the skills in this folder to the skill library. */
   skillsDir?: string;
-  /** Takes whoever comes with an unknown token for the newcomer: the app may remember one of other services. */
+  /** Whether to accept any unknown token as the newcomer's. The app may have saved a token of other services. */
   takesAnyToken?: boolean;
 }
 

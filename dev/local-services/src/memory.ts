@@ -3,22 +3,22 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFile
 import { dirname, join } from 'node:path';
 import { isRecord } from '@zolt/agent-protocol/records';
 
-/** What the services know: kept in a folder, or only for as long as they run. */
+/** Stores the services' data in a folder, or only in memory if there is no folder. */
 export interface Memory {
-  /** The record of this name, or a new one. */
-  record<T>(name: string, initial: () => T): Kept<T>;
-  /** All records whose names begin with the folder's. */
-  records<T>(folder: string): Kept<T>[];
-  /** Keeps bytes and gives the key that finds them again: equal bytes have equal keys. */
+  /** Returns the record of this name, or creates it. */
+  record<T>(name: string, initial: () => T): MemoryRecord<T>;
+  /** Returns the stored records whose names start with `FOLDER/`. */
+  records<T>(folder: string): MemoryRecord<T>[];
+  /** Stores bytes and returns the key that `bytes()` takes. Equal bytes have the same key. */
   keepBytes(bytes: Uint8Array): string;
   bytes(key: string): Buffer;
-  /** Writes at once what would be written a moment later. */
+  /** Writes pending changes to disk now. */
   flush(): void;
 }
 
-export interface Kept<T> {
+export interface MemoryRecord<T> {
   readonly value: T;
-  /** To be called after every change of the value. */
+  /** Call this after every change of the value. */
   changed(): void;
 }
 
@@ -38,17 +38,17 @@ export function createMemory(folder?: string): Memory {
         unwritten.delete(path);
       }
     } catch (error) {
-      console.warn('Not saved yet, but with the next change:', error); // the disk is full, for one
+      console.warn('Not saved yet, but with the next change:', error); // the disk may be full
     }
   }
 
-  function keep<T>(path: string | undefined, value: T): Kept<T> {
+  function keep<T>(path: string | undefined, value: T): MemoryRecord<T> {
     return {
       value,
       changed() {
         if (!path) return;
         unwritten.set(path, () => JSON.stringify(value));
-        timer ??= setTimeout(flush, WRITE_DELAY_MS); // many changes come at once
+        timer ??= setTimeout(flush, WRITE_DELAY_MS); // batches changes that come at once
       },
     };
   }
@@ -80,14 +80,14 @@ export function createMemory(folder?: string): Memory {
   };
 }
 
-/** Without prototypes: some records have paths as keys, and a file may be called "constructor". */
+/** Creates objects without prototypes: their keys may be paths, and a file may be called "constructor". */
 function readJson(path: string) {
   return JSON.parse(readFileSync(path, 'utf8'), (_key, value) =>
     isRecord(value) ? Object.setPrototypeOf(value, null) : value,
   );
 }
 
-/** A kill or a power cut in the middle leaves the old file. */
+/** Replaces the file in one step, so that a crash or a power cut leaves the old file intact. */
 function replaceFile(path: string, content: string | Uint8Array): void {
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(`${path}.tmp`, content, { flush: true });

@@ -4,25 +4,25 @@ import type { ConversationMessage } from '@zolt/agent-protocol/conversation';
 
 const PAUSE_BETWEEN_WORDS: ReplyStep = { type: 'pause', ms: 35 };
 
-/** What the stand-in model answers to one request, or how it finds the answer. */
+/** The stand-in model's reply to one request, or a function that returns it. */
 export type ModelReply = FixedReply | ((request: ModelRequest) => FixedReply);
 
-/** A text stands for a reply of nothing else. */
+/** A string is short for a reply that consists of this text. */
 export type FixedReply = string | ReplyStep[] | HttpRefusal;
 
 export type ReplyStep =
   | CloudV2StreamEvent
   | { type: 'pause'; ms: number }
-  /** Goes on when the promise settles: a gate that a test opens. */
+  /** Pauses the reply until the promise settles. */
   | { type: 'wait'; until: Promise<unknown> }
-  /** Sends the line as it is, however broken. */
+  /** Sends the line as it is, even if it is malformed. */
   | { type: 'line'; text: string }
   /** Breaks the connection in the middle of the reply. */
   | { type: 'cut' }
-  /** Keeps the connection open and says nothing more. */
+  /** Keeps the connection open but sends nothing more. */
   | { type: 'silence' };
 
-/** An answer with an HTTP status in place of a stream. */
+/** An HTTP error that is sent instead of a stream. */
 export interface HttpRefusal {
   status: number;
   body: string;
@@ -52,7 +52,7 @@ export const callTool = (name: string, input: unknown, toolUseId = `call_${rando
 
 export const usage = (counts: TokenCounts): ReplyStep => ({ type: 'usage', ...counts });
 
-/** The steps of a reply; one that does not end by itself gets the stop that the real service would send. */
+/** Returns the reply's steps. Adds a final `stop` event, as the real service does, unless a step ends the reply. */
 export function stepsOf(reply: string | ReplyStep[]): ReplyStep[] {
   const steps = typeof reply === 'string' ? [text(reply)] : reply;
   if (steps.some(({ type }) => type === 'stop' || type === 'cut' || type === 'silence')) return steps;
@@ -60,7 +60,7 @@ export function stepsOf(reply: string | ReplyStep[]): ReplyStep[] {
   return [...steps, { type: 'stop', reason, assistantMessageId: `msg_${randomUUID()}` }];
 }
 
-/** Sends the text word by word, at the speed at which one reads. */
+/** Splits text into words with pauses, so that it streams at reading speed. */
 export function atReadingSpeed(steps: ReplyStep[]): ReplyStep[] {
   return steps.flatMap((step) =>
     step.type === 'assistant_text_delta'

@@ -13,7 +13,7 @@ import { atReadingSpeed, type ModelReply, type ModelRequest, type ReplyStep, ste
 import { guideReply } from './practice-agent/guide';
 
 export interface ModelOptions {
-  /** The next reply of the script; without one the guide answers. */
+  /** Returns the next scripted reply. If there is none, the practice agent answers. */
   nextReply(): ModelReply | undefined;
   isAtReadingSpeed: boolean;
   onReply(account: Account, request: ModelRequest, steps: ReplyStep[]): void;
@@ -71,7 +71,7 @@ async function play(steps: ReplyStep[], response: ServerResponse): Promise<void>
   response.end();
 }
 
-/** Settles when the line has left, so that a cut connection loses nothing that was sent before. */
+/** Resolves once the line has been sent, so that a `cut` step does not lose it. */
 function sendLine(response: ServerResponse, line: string): Promise<void> {
   return new Promise((resolve) => {
     response.write(`${line}\n`, () => resolve());

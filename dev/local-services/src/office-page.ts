@@ -1,9 +1,9 @@
 import type { PublicRoute } from './http';
 
-/** Where the page stands that a person pairs with the app on their computer. */
+/** Path of a page that the student can pair with the app on their computer. */
 export const OFFICE_PATH = '/office';
 
-/** The page, and the word that it may talk to the app. */
+/** Serves the page, and the list of origins from which the app accepts requests. */
 export const officeRoutes: PublicRoute[] = [
   {
     method: 'GET',
@@ -17,14 +17,14 @@ export const officeRoutes: PublicRoute[] = [
     method: 'GET',
     path: /^\/v2\/office-origins$/,
     isPublic: true,
-    // People write the address of their own computer in either way.
+    // The student may open the page under either host name.
     answer: ({ headers: { host = '' } }) => ({
       origins: ['127.0.0.1', 'localhost'].map((name) => `http://${name}${host.replace(/^[^:]*/, '')}`),
     }),
   },
 ];
 
-/** What `?port=` names is where the app listens, when not at its usual port. */
+/** Open the page with `?port=` if the app does not listen on its default port. */
 const PAGE = `<!doctype html>
 <html lang="en">
 <head>

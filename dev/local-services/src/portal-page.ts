@@ -1,6 +1,6 @@
 import type { PublicRoute } from './http';
 
-/** Stands where people look after their accounts on the real platform. */
+/** Stands in for the page where students manage their accounts on the real platform. */
 export const portalRoute: PublicRoute = {
   method: 'GET',
   path: /^\/portal$/,

@@ -2,19 +2,25 @@ import { isRecord } from '@zolt/agent-protocol/records';
 import type { RemoteFile } from '@zolt/sync-engine/platform/platform-records';
 import { Refusal, type Route } from '../http';
 import type { Memory } from '../memory';
-import { nextMoment, PROJECT_PATH, type ProjectShelf, type StoredFile, type StoredProject } from './projects';
+import {
+  nextTimestamp,
+  PROJECT_PATH,
+  type ProjectStore,
+  type StoredFile,
+  type StoredProject,
+} from './projects';
 
 const FILES = new RegExp(`^${PROJECT_PATH}/files$`);
 const BLOB = new RegExp(`^${PROJECT_PATH}/files/blob$`);
 
-/** The files of a project as they are now. */
-export function fileRoutes(shelf: ProjectShelf, memory: Memory): Route[] {
+/** Routes for the current files of a project. */
+export function fileRoutes(store: ProjectStore, memory: Memory): Route[] {
   return [
     {
       method: 'GET',
       path: FILES,
       answer(request, _response, id = '') {
-        const { files } = shelf.open(request, id).value;
+        const { files } = store.open(request, id).value;
         return { files: Object.values(files).map((file) => remoteFileOf(file, memory)) };
       },
     },
@@ -22,8 +28,8 @@ export function fileRoutes(shelf: ProjectShelf, memory: Memory): Route[] {
       method: 'PUT',
       path: FILES,
       answer(request, _response, id = '') {
-        const project = shelf.open(request, id);
-        const file = takeFile(project.value, request.body, memory);
+        const project = store.open(request, id);
+        const file = toStoredFile(project.value, request.body, memory);
         project.value.files[file.path] = file;
         project.value.project.updatedAt = file.updatedAt;
         project.changed();
@@ -34,9 +40,9 @@ export function fileRoutes(shelf: ProjectShelf, memory: Memory): Route[] {
       method: 'DELETE',
       path: FILES,
       answer(request, _response, id = '') {
-        const project = shelf.open(request, id);
+        const project = store.open(request, id);
         delete project.value.files[pathOf(request.body)];
-        project.value.project.updatedAt = nextMoment();
+        project.value.project.updatedAt = nextTimestamp();
         project.changed();
       },
     },
@@ -44,7 +50,7 @@ export function fileRoutes(shelf: ProjectShelf, memory: Memory): Route[] {
       method: 'POST',
       path: BLOB,
       answer(request, _response, id = '') {
-        const project = shelf.open(request, id);
+        const project = store.open(request, id);
         const path = request.query.get('path') ?? '';
         project.value.uploads[path] = memory.keepBytes(request.bytes);
         project.changed();
@@ -55,7 +61,7 @@ export function fileRoutes(shelf: ProjectShelf, memory: Memory): Route[] {
       method: 'GET',
       path: BLOB,
       answer(request, response, id = '') {
-        const { files } = shelf.open(request, id).value;
+        const { files } = store.open(request, id).value;
         const key = request.query.get('storageObjectPath');
         const file = Object.values(files).find(({ storageObjectPath }) => storageObjectPath === key);
         if (!key || !file) throw new Refusal(404, 'blob_not_found');
@@ -66,8 +72,8 @@ export function fileRoutes(shelf: ProjectShelf, memory: Memory): Route[] {
   ];
 }
 
-/** Takes a file as the app sends it. The bytes of a binary one came before, under the same path. */
-export function takeFile(project: StoredProject, sent: unknown, memory: Memory): StoredFile {
+/** Converts a file from the app to its stored form. The bytes of a binary file were uploaded before. */
+export function toStoredFile(project: StoredProject, sent: unknown, memory: Memory): StoredFile {
   const path = pathOf(sent);
   const { content, storageObjectPath = null, sizeBytes, mimeType } = sent as Partial<RemoteFile>;
   const isText = typeof content === 'string';
@@ -82,7 +88,7 @@ export function takeFile(project: StoredProject, sent: unknown, memory: Memory):
     storageObjectPath: isText ? null : storageObjectPath,
     sizeBytes: sizeBytes ?? 0,
     mimeType: mimeType ?? 'application/octet-stream',
-    updatedAt: nextMoment(),
+    updatedAt: nextTimestamp(),
   };
 }
 

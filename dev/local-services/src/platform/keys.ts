@@ -2,19 +2,19 @@ import { randomBytes } from 'node:crypto';
 import type { ProjectKeyRecord } from '@zolt/sync-engine/platform/platform-records';
 import type { PublicRoute, Route } from '../http';
 import type { Memory } from '../memory';
-import { PROJECT_PATH, type ProjectShelf } from './projects';
+import { PROJECT_PATH, type ProjectStore } from './projects';
 
 const KEYS = new RegExp(`^${PROJECT_PATH}/keys$`);
 
-/** The public keys with which published pages use the platform. A new one revokes the last. */
-export function keyRoutes(shelf: ProjectShelf, memory: Memory): (Route | PublicRoute)[] {
+/** Routes for the public keys with which published pages use the platform. A new key revokes the old ones. */
+export function keyRoutes(store: ProjectStore, memory: Memory): (Route | PublicRoute)[] {
   const keys = memory.record<Record<string, ProjectKeyRecord[]>>('keys', () => ({}));
   return [
     {
       method: 'GET',
       path: KEYS,
       answer(request, _response, id = '') {
-        shelf.open(request, id);
+        store.open(request, id);
         return { keys: keys.value[id] ?? [] };
       },
     },
@@ -22,7 +22,7 @@ export function keyRoutes(shelf: ProjectShelf, memory: Memory): (Route | PublicR
       method: 'POST',
       path: KEYS,
       answer(request, _response, id = '') {
-        shelf.open(request, id);
+        store.open(request, id);
         const key = `zpk_${randomBytes(18).toString('hex')}`;
         const keyPrefix = key.slice(0, 12);
         const revoked = (keys.value[id] ?? []).map((old) => ({ ...old, status: 'revoked' }));

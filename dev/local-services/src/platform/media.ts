@@ -11,10 +11,10 @@ const SIZES: Record<string, [width: number, height: number]> = {
   portrait: [256, 384],
   landscape: [384, 256],
 };
-/** So often the app has to ask for a video before it is there. */
+/** Number of status requests until a video is ready. */
 const POLLS_UNTIL_DONE = 3;
 
-/** Draws pictures and makes videos: small ones, at once or after a few questions. */
+/** Routes that return a small picture at once, and a sample video after a few polls. */
 export function mediaRoutes(memory: Memory): (Route | PublicRoute)[] {
   const videos = memory.record<Record<string, { polls: number }>>('videos', () => ({}));
   return [
@@ -67,12 +67,12 @@ export function mediaRoutes(memory: Memory): (Route | PublicRoute)[] {
   ];
 }
 
-/** A PNG of a cat's face before a coloured sky, whatever was wished for; every prompt has its own colours. */
+/** Returns a PNG of a cat's face for any prompt. The prompt only changes the sky's colour and the cat's position. */
 function drawPicture(prompt: string, width: number, height: number): Buffer {
   const [red = 0, green = 0, blue = 0, x = 0, y = 0] = createHash('sha256').update(prompt).digest();
   const centre = { x: (width * (64 + x / 2)) / 256, y: (height * (64 + y / 2)) / 256 };
   const radius = Math.min(width, height) / 4;
-  const rows = Buffer.alloc(height * (1 + width * 3)); // each row begins with its filter, 0 for none
+  const rows = Buffer.alloc(height * (1 + width * 3)); // each row begins with its filter type, 0 for none
   for (let row = 0; row < height; row += 1) {
     for (let column = 0; column < width; column += 1) {
       const ink = inkOfCat((column - centre.x) / radius, (row - centre.y) / radius);
@@ -89,7 +89,7 @@ function drawPicture(prompt: string, width: number, height: number): Buffer {
   return Buffer.concat([signature, chunk('IHDR', header), chunk('IDAT', deflateSync(rows)), chunk('IEND')]);
 }
 
-/** The colour at a point of the face, whose middle is 0, 0 and whose radius is 1; nothing beside it. */
+/** Returns the colour of a point, or undefined outside the cat. The face has the centre (0, 0) and the radius 1. */
 function inkOfCat(x: number, y: number): number[] | undefined {
   const side = Math.abs(x);
   const isFeature = Math.hypot(side - 0.38, y + 0.15) < 0.12 || (y > 0.2 && y < 0.4 - side);

@@ -1,19 +1,19 @@
 import { isRecord } from '@zolt/agent-protocol/records';
 import { Refusal, type Route } from '../http';
 import type { Memory } from '../memory';
-import { nextMoment, PROJECT_PATH, type ProjectShelf } from './projects';
+import { nextTimestamp, PROJECT_PATH, type ProjectStore } from './projects';
 
 const NOTES = new RegExp(`^${PROJECT_PATH}/notes$`);
 
-/** One note for each project. */
-export function noteRoutes(shelf: ProjectShelf, memory: Memory): Route[] {
+/** Routes for the notes. Each project has a single note. */
+export function noteRoutes(store: ProjectStore, memory: Memory): Route[] {
   const notes = memory.record<Record<string, { content: string; updatedAt: string }>>('notes', () => ({}));
   return [
     {
       method: 'GET',
       path: NOTES,
       answer(request, _response, id = '') {
-        shelf.open(request, id);
+        store.open(request, id);
         return notes.value[id] ?? {};
       },
     },
@@ -21,10 +21,10 @@ export function noteRoutes(shelf: ProjectShelf, memory: Memory): Route[] {
       method: 'PUT',
       path: NOTES,
       answer(request, _response, id = '') {
-        shelf.open(request, id);
+        store.open(request, id);
         const content = isRecord(request.body) ? request.body.content : undefined;
         if (typeof content !== 'string') throw new Refusal(400, 'invalid_content', 'A note is a text.');
-        const updatedAt = nextMoment();
+        const updatedAt = nextTimestamp();
         notes.value[id] = { content, updatedAt };
         notes.changed();
         return { updatedAt };

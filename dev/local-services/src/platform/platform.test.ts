@@ -32,7 +32,7 @@ async function putBytes(client: QarnApiClient, id: string, path: string, bytes: 
   return client.upsertFile(id, file);
 }
 
-test('a project belongs to one account with all its tokens, and is still there after a restart', async () => {
+test('a project is open to all tokens of its account and to no other account, even after a restart', async () => {
   const client = clientFor();
   const { id, slug } = await client.createProject({ name: 'Cats', slug: 'cats', template: 'dynamic' });
   expect((await client.createProject({ name: 'Cats', slug, template: 'dynamic' })).slug).toBe('cats-2');
@@ -57,13 +57,13 @@ test('a project belongs to one account with all its tokens, and is still there a
   await expect(clientFor('nobody').listProjects()).rejects.toMatchObject({ status: 401 });
 });
 
-test('what came while nothing could be written is there after a restart, too', async () => {
+test('a project that could not be saved at first is saved later', async () => {
   const inTheWay = ['projects', 'contents'].map((name) => join(folder, name));
   for (const path of inTheWay) writeFileSync(path, '');
   const client = clientFor();
   const { id } = await client.createProject({ name: 'Cats', slug: 'cats', template: 'dynamic' });
   await expect(putBytes(client, id, 'b.png', [1, 2])).rejects.toMatchObject({ status: 500 });
-  await setTimeout(100); // the project is to be written meanwhile
+  await setTimeout(100); // meanwhile, the services try to save the project and fail
   for (const path of inTheWay) rmSync(path);
   const { storageObjectPath } = await putBytes(client, id, 'b.png', [1, 2]);
   await services.close();
@@ -72,7 +72,7 @@ test('what came while nothing could be written is there after a restart, too', a
   expect([...bytes]).toEqual([1, 2]);
 });
 
-test('a version follows the state before it, and a restore brings back texts and bytes', async () => {
+test('a new version also records the state before it, and a restore brings back texts and bytes', async () => {
   const client = clientFor();
   const { id } = await client.createProject({ name: 'Dogs', slug: 'dogs', template: 'dynamic' });
   await put(client, id, 'a.txt', 'one');
@@ -104,7 +104,7 @@ test('a version follows the state before it, and a restore brings back texts and
   expect([...(await buffer(await client.downloadBlob(id, storageObjectPath)))]).toEqual([2]);
 });
 
-test('requests can be lost, go unanswered or wait', async () => {
+test('simulates lost requests, lost responses and delayed responses', async () => {
   const client = clientFor();
   const lastName = async () => (await client.listProjects()).at(-1)?.name;
   const create = (name: string) => client.createProject({ name, slug: 'x', template: 'dynamic' });

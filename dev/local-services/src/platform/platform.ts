@@ -6,41 +6,41 @@ import { fileRoutes } from './files';
 import { keyRoutes } from './keys';
 import { mediaRoutes } from './media';
 import { noteRoutes } from './notes';
-import { createProjectShelf, projectRoutes, type StoredProject } from './projects';
+import { createProjectStore, projectRoutes, type StoredProject } from './projects';
 import type { PublishedSkill } from './published-skills';
 import { siteRoutes } from './sites';
-import { createSkillShelf } from './skills';
+import { createSkillStore } from './skills';
 import { versionRoutes } from './versions';
 
-/** The web platform. Each of its subjects is a module that gives its routes. */
+/** Stands in for the web platform. Each topic, such as files or notes, has its own module with routes. */
 export interface Platform {
   routes: (Route | PublicRoute)[];
   createProject(account: Account, name: string): StoredProject;
   /** Puts a skill, or a new version of one, into the catalogue. */
   publishSkill(skill: PublishedSkill): void;
   projectsOf(account: Account): StoredProject[];
-  /** The texts of a project's files by path; bytes stand as base64. */
+  /** Returns the contents of a project's files by path. Binary files are in base64. */
   filesOf(project: StoredProject): Record<string, string>;
 }
 
 export function createPlatform(memory: Memory): Platform {
-  const shelf = createProjectShelf(memory);
-  const skills = createSkillShelf();
+  const store = createProjectStore(memory);
+  const skills = createSkillStore();
   return {
     routes: [
-      ...projectRoutes(shelf),
-      ...fileRoutes(shelf, memory),
-      ...versionRoutes(shelf, memory),
-      ...siteRoutes(shelf, memory),
-      ...keyRoutes(shelf, memory),
-      ...noteRoutes(shelf, memory),
+      ...projectRoutes(store),
+      ...fileRoutes(store, memory),
+      ...versionRoutes(store, memory),
+      ...siteRoutes(store, memory),
+      ...keyRoutes(store, memory),
+      ...noteRoutes(store, memory),
       ...mediaRoutes(memory),
       ...skills.routes,
     ],
     publishSkill: skills.publish,
     createProject: (account, name) =>
-      shelf.create(account, { name, slug: projectSlugFromName(name) ?? 'project' }).value,
-    projectsOf: (account) => shelf.of(account).map(({ value }) => value),
+      store.create(account, { name, slug: projectSlugFromName(name) ?? 'project' }).value,
+    projectsOf: (account) => store.of(account).map(({ value }) => value),
     filesOf: ({ files }) =>
       Object.fromEntries(
         Object.values(files).map(({ path, isText, contentKey }) => [

@@ -7,18 +7,18 @@ import type {
 } from '@zolt/sync-engine/platform/platform-records';
 import { recordByPath } from '@zolt/sync-engine/project/project-paths';
 import type { Account } from '../accounts';
-import { Refusal, type Route, type SignedRequest } from '../http';
-import type { Kept, Memory } from '../memory';
+import { type AuthenticatedRequest, Refusal, type Route } from '../http';
+import type { Memory, MemoryRecord } from '../memory';
 
-/** All that the platform holds of one project. */
+/** Everything that the platform stores for one project. */
 export interface StoredProject {
   accountId: string;
   project: RemoteProject;
   files: StoredFiles;
-  /** The newest bytes that came for each path. They count once a file or a version takes them up. */
+  /** Keys of the latest uploads, by path. An upload takes effect once a file or a version refers to it. */
   uploads: Record<string, string>;
   versions: StoredVersion[];
-  /** The version that the files were last equal to. */
+  /** The version that was last created or restored. */
   latestVersionId: string | null;
 }
 
@@ -27,7 +27,7 @@ export type StoredFiles = Record<string, StoredFile>;
 
 export interface StoredFile extends Omit<RemoteFile, 'content'> {
   isText: boolean;
-  /** Finds the file's bytes in the memory. */
+  /** The key of the file's bytes in `Memory`. */
   contentKey: string;
 }
 
@@ -36,20 +36,23 @@ export interface StoredVersion extends FileVersionRecord {
   files: StoredFiles;
 }
 
-export interface ProjectShelf {
-  /** The project as its owner gets it; refuses everybody else. */
-  open(request: SignedRequest, projectId: string): Kept<StoredProject>;
-  of(account: Account): Kept<StoredProject>[];
-  create(account: Account, wish: { name: string; slug: string; template?: string }): Kept<StoredProject>;
+export interface ProjectStore {
+  /** Returns the project. Throws if it does not belong to the account that sent the request. */
+  open(request: AuthenticatedRequest, projectId: string): MemoryRecord<StoredProject>;
+  of(account: Account): MemoryRecord<StoredProject>[];
+  create(
+    account: Account,
+    wish: { name: string; slug: string; template?: string },
+  ): MemoryRecord<StoredProject>;
 }
 
-/** The platform's own address for a project. */
+/** Pattern for the URL path of a project. */
 export const PROJECT_PATH = '/api/zolt-agent/projects/([^/]+)';
 
-export function createProjectShelf(memory: Memory): ProjectShelf {
+export function createProjectStore(memory: Memory): ProjectStore {
   const projects = memory.records<StoredProject>('projects');
 
-  function of(account: Account): Kept<StoredProject>[] {
+  function of(account: Account): MemoryRecord<StoredProject>[] {
     return projects.filter(({ value }) => value.accountId === account.id);
   }
 
@@ -62,7 +65,7 @@ export function createProjectShelf(memory: Memory): ProjectShelf {
     },
     create(account, { name, slug, template = 'dynamic', ...rest }) {
       const taken = new Set(of(account).map(({ value }) => value.project.slug));
-      const now = nextMoment();
+      const now = nextTimestamp();
       const project = {
         id: `project_${randomUUID()}`,
         name,
@@ -88,12 +91,12 @@ export function createProjectShelf(memory: Memory): ProjectShelf {
   };
 }
 
-export function projectRoutes(shelf: ProjectShelf): Route[] {
+export function projectRoutes(store: ProjectStore): Route[] {
   return [
     {
       method: 'GET',
       path: /^\/api\/zolt-agent\/projects$/,
-      answer: ({ account }) => ({ projects: shelf.of(account).map(({ value }) => value.project) }),
+      answer: ({ account }) => ({ projects: store.of(account).map(({ value }) => value.project) }),
     },
     {
       method: 'POST',
@@ -107,23 +110,23 @@ export function projectRoutes(shelf: ProjectShelf): Route[] {
           throw new Refusal(400, 'invalid_slug', 'This name cannot stand in an address.');
         }
         const wish = { name, slug, ...texts({ template, visibility }) };
-        return { project: shelf.create(account, wish).value.project };
+        return { project: store.create(account, wish).value.project };
       },
     },
     {
       method: 'GET',
       path: new RegExp(`^${PROJECT_PATH}$`),
-      answer: (request, _response, id = '') => ({ project: shelf.open(request, id).value.project }),
+      answer: (request, _response, id = '') => ({ project: store.open(request, id).value.project }),
     },
   ];
 }
 
-let lastMoment = 0;
+let lastTimestamp = 0;
 
-/** The time of a change as the platform writes it: no two changes have the same. */
-export function nextMoment(): string {
-  lastMoment = Math.max(Date.now(), lastMoment + 1);
-  return new Date(lastMoment).toISOString();
+/** Returns the current time, or a slightly later one: no two changes may have the same timestamp. */
+export function nextTimestamp(): string {
+  lastTimestamp = Math.max(Date.now(), lastTimestamp + 1);
+  return new Date(lastTimestamp).toISOString();
 }
 
 function freeSlug(wish: string, taken: ReadonlySet<string>): string {

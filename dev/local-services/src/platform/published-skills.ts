@@ -4,7 +4,7 @@ export interface PublishedSkill {
   whenToUse: string;
   /** Markdown for the agent. */
   instructions: string;
-  /** The texts of more files, by path. */
+  /** Contents of the skill's other files, by path. */
   files?: Record<string, string>;
 }
 

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { type PublicRoute, type ReceivedRequest, Refusal, type Route } from '../http';
-import type { Kept, Memory } from '../memory';
-import { nextMoment, PROJECT_PATH, type ProjectShelf } from './projects';
+import type { Memory, MemoryRecord } from '../memory';
+import { nextTimestamp, PROJECT_PATH, type ProjectStore } from './projects';
 
 interface SiteFile {
   relPath: string;
@@ -18,16 +18,16 @@ interface Site {
 }
 
 interface Web {
-  /** By the first part of their address. */
+  /** Sites by label, the first part of their host name. */
   sites: Record<string, Site>;
-  /** Keys of the contents that came for sites, by their hash. */
+  /** Keys of the uploaded contents in `Memory`, by hash. */
   contents: Record<string, string>;
 }
 
 const MAX_LABEL_CHARS = 40;
 
-/** Puts projects online, each below "/sites/" of this very server and at a name of its own, "LABEL.localhost". */
-export function siteRoutes(shelf: ProjectShelf, memory: Memory): (Route | PublicRoute)[] {
+/** Routes that publish projects, and serve them at `/sites/LABEL/` and at `LABEL.localhost`. */
+export function siteRoutes(store: ProjectStore, memory: Memory): (Route | PublicRoute)[] {
   const web = memory.record<Web>('web', () => ({ sites: {}, contents: {} }));
   const missingOf = (files: SiteFile[]) => [
     ...new Set(files.map(({ sha256 }) => sha256).filter((hash) => !web.value.contents[hash])),
@@ -38,7 +38,7 @@ export function siteRoutes(shelf: ProjectShelf, memory: Memory): (Route | Public
       method: 'POST',
       path: new RegExp(`^${PROJECT_PATH}/deploy/begin$`),
       answer(request, _response, id = '') {
-        shelf.open(request, id);
+        store.open(request, id);
         const uploads = missingOf(filesOf(request.body)).map((sha256) => ({
           sha256,
           signedUrl: `${originOf(request)}/site-contents/${sha256}`,
@@ -63,7 +63,7 @@ export function siteRoutes(shelf: ProjectShelf, memory: Memory): (Route | Public
       method: 'POST',
       path: new RegExp(`^${PROJECT_PATH}/deploy/commit$`),
       answer(request, response, id = '') {
-        const project = shelf.open(request, id);
+        const project = store.open(request, id);
         const files = filesOf(request.body);
         const missing = missingOf(files);
         if (missing.length > 0) {
@@ -84,7 +84,7 @@ export function siteRoutes(shelf: ProjectShelf, memory: Memory): (Route | Public
         return {
           url: `${originOf(request)}/sites/${label}/`,
           shortShareId: label,
-          deploy: { revision, sizeBytes, fileCount: files.length, deployedAt: nextMoment() },
+          deploy: { revision, sizeBytes, fileCount: files.length, deployedAt: nextTimestamp() },
         };
       },
     },
@@ -92,8 +92,8 @@ export function siteRoutes(shelf: ProjectShelf, memory: Memory): (Route | Public
       method: 'GET',
       path: /^\/sites\/([^/]+)(\/.*)?$/,
       isPublic: true,
-      answer({ path: address }, response, label = '', path) {
-        if (path === undefined) return void response.writeHead(308, { Location: `${address}/` }).end();
+      answer({ path: requestPath }, response, label = '', path) {
+        if (path === undefined) return void response.writeHead(308, { Location: `${requestPath}/` }).end();
         const wanted = path.slice(1);
         const names = [wanted, `${wanted.replace(/\/$/, '')}/index.html`.replace(/^\//, '')];
         const file = web.value.sites[label]?.files.find(({ relPath }) => names.includes(relPath));
@@ -105,7 +105,7 @@ export function siteRoutes(shelf: ProjectShelf, memory: Memory): (Route | Public
   ];
 }
 
-/** How the page shows a wished name before it is sent. */
+/** Turns a name into a label for the URL. The app shows the label by the same rules before it publishes a project. */
 function labelOf(wish: unknown): string {
   return String(wish ?? '')
     .normalize('NFKD')
@@ -117,7 +117,7 @@ function labelOf(wish: unknown): string {
     .replace(/-$/, '');
 }
 
-function freeLabel({ value: { sites } }: Kept<Web>, projectId: string, wish: string): string {
+function freeLabel({ value: { sites } }: MemoryRecord<Web>, projectId: string, wish: string): string {
   const isFree = (label: string) => (sites[label]?.projectId ?? projectId) === projectId;
   let label = wish;
   for (let number = 2; !isFree(label); number += 1) label = `${wish}-${number}`;

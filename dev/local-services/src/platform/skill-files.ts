@@ -4,7 +4,7 @@ import type { PublishedSkill } from './published-skills';
 
 const SKILL_FILE = 'SKILL.md';
 
-/** The skills in the sub-folders of a folder, but for those that every project has anyway. */
+/** Reads the skills in the folder's sub-folders, except for those that every project has anyway. */
 export function readSkills(folder: string): PublishedSkill[] {
   return readdirSync(folder).flatMap((name) => readSkill(join(folder, name)) ?? []);
 }

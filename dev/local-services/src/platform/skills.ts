@@ -2,18 +2,18 @@ import { createHash } from 'node:crypto';
 import { Refusal, type Route } from '../http';
 import { type PublishedSkill, publishedSkills } from './published-skills';
 
-/** The skills that everybody may add to a project. */
-export interface SkillShelf {
+/** The skill library, from which students add skills to their projects. */
+export interface SkillStore {
   routes: Route[];
   /** Adds a skill, or a new version of one. */
   publish(skill: PublishedSkill): void;
 }
 
-export function createSkillShelf(): SkillShelf {
-  const shelf = new Map<string, ReturnType<typeof packageOf>>();
+export function createSkillStore(): SkillStore {
+  const store = new Map<string, ReturnType<typeof packageOf>>();
   const publish = (skill: PublishedSkill) => {
-    const version = (shelf.get(skill.name)?.version ?? 0) + 1;
-    shelf.set(skill.name, packageOf(skill, version));
+    const version = (store.get(skill.name)?.version ?? 0) + 1;
+    store.set(skill.name, packageOf(skill, version));
   };
   publishedSkills.forEach(publish);
   return {
@@ -22,13 +22,13 @@ export function createSkillShelf(): SkillShelf {
       {
         method: 'GET',
         path: /^\/api\/zolt-agent\/skills$/,
-        answer: () => ({ skills: [...shelf.values()].map(({ files: _, ...summary }) => summary) }),
+        answer: () => ({ skills: [...store.values()].map(({ files: _, ...summary }) => summary) }),
       },
       {
         method: 'GET',
         path: /^\/api\/zolt-agent\/skills\/([^/]+)$/,
         answer(_request, _response, name = '') {
-          const skill = shelf.get(name);
+          const skill = store.get(name);
           if (!skill) throw new Refusal(404, 'not_found');
           return { skill };
         },

@@ -4,11 +4,11 @@ import type { FileVersionRecord, VersionRestoreResponse } from '@zolt/sync-engin
 import { recordByPath } from '@zolt/sync-engine/project/project-paths';
 import { Refusal, type Route } from '../http';
 import type { Memory } from '../memory';
-import { takeFile } from './files';
+import { toStoredFile } from './files';
 import {
-  nextMoment,
+  nextTimestamp,
   PROJECT_PATH,
-  type ProjectShelf,
+  type ProjectStore,
   type StoredFiles,
   type StoredProject,
   type StoredVersion,
@@ -17,14 +17,14 @@ import {
 const VERSIONS = new RegExp(`^${PROJECT_PATH}/versions$`);
 const RESTORE = new RegExp(`^${PROJECT_PATH}/versions/([^/]+)/restore$`);
 
-/** The earlier states of a project, and the way back to them. */
-export function versionRoutes(shelf: ProjectShelf, memory: Memory): Route[] {
+/** Routes that list, create and restore versions of a project. */
+export function versionRoutes(store: ProjectStore, memory: Memory): Route[] {
   return [
     {
       method: 'GET',
       path: VERSIONS,
       answer(request, _response, id = '') {
-        const { versions } = shelf.open(request, id).value;
+        const { versions } = store.open(request, id).value;
         const turnId = request.query.get('sourceTurnId');
         const before = request.query.get('beforeCreatedAt');
         const limit = Number(request.query.get('limit') ?? versions.length);
@@ -39,13 +39,13 @@ export function versionRoutes(shelf: ProjectShelf, memory: Memory): Route[] {
       method: 'POST',
       path: VERSIONS,
       answer(request, _response, id = '') {
-        const project = shelf.open(request, id);
+        const project = store.open(request, id);
         const { source, sourceTurnId, label, changes } = isRecord(request.body) ? request.body : {};
         if (typeof source !== 'string' || !Array.isArray(changes)) throw new Refusal(400, 'invalid_version');
         const files = recordByPath(Object.entries(project.value.files));
         for (const change of changes) {
           if (change.kind === 'delete') delete files[change.path];
-          else files[change.path] = takeFile(project.value, change, memory);
+          else files[change.path] = toStoredFile(project.value, change, memory);
         }
         recordCurrentFiles(project.value, 'before_change');
         const version = addVersion(project.value, files, { source, sourceTurnId, label });
@@ -57,14 +57,14 @@ export function versionRoutes(shelf: ProjectShelf, memory: Memory): Route[] {
       method: 'POST',
       path: RESTORE,
       answer(request, _response, id = '', versionId = ''): VersionRestoreResponse {
-        const project = shelf.open(request, id);
+        const project = store.open(request, id);
         const stored = project.value;
         const version = stored.versions.find((candidate) => candidate.id === versionId);
         if (!version) throw new Refusal(404, 'version_not_found', 'There is no such version.');
         const { label } = isRecord(request.body) ? request.body : {};
         const safetyNetVersion = addVersion(stored, stored.files, { source: 'restore_safety_net', label });
         const deletedPaths = Object.keys(stored.files).filter((path) => !version.files[path]);
-        const updatedAt = nextMoment();
+        const updatedAt = nextTimestamp();
         stored.files = recordByPath(
           Object.entries(version.files).map(([path, file]) => [path, { ...file, updatedAt }]),
         );
@@ -81,7 +81,7 @@ export function versionRoutes(shelf: ProjectShelf, memory: Memory): Route[] {
   ];
 }
 
-/** What changed since the last version would otherwise look like a part of the next. */
+/** Saves changes since the latest version as their own version, so that they do not seem part of the next one. */
 function recordCurrentFiles(project: StoredProject, source: string): void {
   const latest = project.versions.find(({ id }) => id === project.latestVersionId);
   if (!latest || !isSameState(latest.files, project.files)) addVersion(project, project.files, { source });
@@ -97,7 +97,7 @@ function addVersion(
     parentVersionId: project.latestVersionId,
     sourceTurnId: typeof sourceTurnId === 'string' ? sourceTurnId : null,
     source,
-    createdAt: nextMoment(),
+    createdAt: nextTimestamp(),
     label: typeof label === 'string' ? label : null,
     files: recordByPath(Object.entries(files)),
   };

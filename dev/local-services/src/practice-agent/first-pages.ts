@@ -5,9 +5,9 @@ import { MAZE_FILE, MAZE_GAME } from './maze-game';
 
 export type Language = 'ko' | 'en';
 
-/** A page that the practice agent makes when a newcomer takes up one of the ideas on the empty screen. */
+/** A page that the practice agent makes when the student picks one of the ideas in an empty chat. */
 interface FirstPage {
-  /** Both languages of the idea. */
+  /** Matches the text of the idea. */
   wish: RegExp;
   file: string;
   content: string;
@@ -66,9 +66,9 @@ const FIRST_PAGES: FirstPage[] = [
   { wish: /마인크래프트|minecraft/i, file: 'index.html', content: FLAT_GAME },
 ];
 
-/** Marks the calls that make a page: files that the student dictates are not opened by themselves. */
+/** ID prefix of calls that write a page for the agent to open next. Files that the student dictates are not opened. */
 export const PAGE_CALL = 'page_';
-const LOOKING_CALL = 'look_';
+const LISTING_CALL = 'look_';
 
 const READY: Record<Language, (file: string) => string> = {
   ko: (file) =>
@@ -83,19 +83,19 @@ export function findFirstPage(question: string): FirstPage | undefined {
   return FIRST_PAGES.find(({ wish }) => wish.test(question));
 }
 
-/** Comes before such a page: what the student has made by now must not be replaced. */
-export const lookAround = (): ReplyStep =>
-  callTool('workspace_glob', { pattern: '*.html' }, `${LOOKING_CALL}${randomUUID()}`);
+/** Lists the existing pages first, so that a new page does not replace one of them. */
+export const listPages = (): ReplyStep =>
+  callTool('workspace_glob', { pattern: '*.html' }, `${LISTING_CALL}${randomUUID()}`);
 
-/** Makes the page that the student has asked for, under a name that no file has yet. */
-export function goOnWithLook(
+/** Makes the requested page under a file name that is still free. */
+export function makeRequestedPage(
   { toolUseId }: { toolUseId: string },
   listing: string,
   question: string,
 ): ReplyStep | undefined {
   const page = findFirstPage(question);
-  if (!page || !toolUseId.startsWith(LOOKING_CALL)) return undefined;
-  const taken = listing.toLowerCase().split('\n'); // to most computers, "Index.html" is the same file
+  if (!page || !toolUseId.startsWith(LISTING_CALL)) return undefined;
+  const taken = listing.toLowerCase().split('\n'); // on most computers, "Index.html" and "index.html" are the same file
   let file = page.file;
   for (let nth = 2; taken.includes(file); nth += 1) file = page.file.replace('.', `-${nth}.`);
   return makePage(file, page.content);
@@ -111,10 +111,10 @@ export function makePage(file: string, content: string): ReplyStep {
 }
 
 /**
- * What follows a call that has worked, if it belongs to a page: the page is opened, then the student hears of it,
- * in words of their mission if there are any.
+ * Returns the next step after a successful call with the prefix `PAGE_CALL`: opens the new page, then tells the student
+ * about it, with `missionWords` if given.
  */
-export function goOnWithPage(
+export function presentPage(
   { toolUseId, name, input }: { toolUseId: string; name: string; input: unknown },
   canOpen: boolean,
   language: Language,

@@ -2,26 +2,32 @@ import type { ConversationMessage, ToolResultMessage, ToolUseBlock } from '@zolt
 import { isRecord } from '@zolt/agent-protocol/records';
 import { buildExecutionMessage, buildPlanPromptAddendum } from '@zolt/runner-core/workflow/plan-mode';
 import { callTool, type ModelRequest, type ReplyStep, text, usage } from '../model-reply';
-import { goOnWithSpec, handOver, startInMission, studentsTurn, whyNotPlayable } from './course/first-unit';
+import {
+  answerMissionRequest,
+  buildFromSpec,
+  describeMissionPage,
+  studentsTurn,
+  whyNotPlayable,
+} from './course/first-unit';
 import {
   findFirstPage,
-  goOnWithLook,
-  goOnWithPage,
   type Language,
-  lookAround,
+  listPages,
   makePage,
+  makeRequestedPage,
+  presentPage,
 } from './first-pages';
 import { MAZE_FILE, MAZE_GAME, MAZE_PLAN } from './maze-game';
 
-/** A command that a newcomer can type, the tool call it leads to and what is said of the result. */
+/** A command that the student can type, the tool that it calls, and the agent's comment on the result. */
 interface Command {
   pattern: RegExp;
   tool: string;
-  /** Gets what the groups of the pattern caught. */
+  /** `words` holds the trimmed groups of the pattern's match. */
   input(words: string[], messages: ConversationMessage[]): object;
   comment: Record<Language, string>;
-  /** The part of the result that is worth telling, where not the whole: results speak to an agent. */
-  told?: RegExp;
+  /** Matches the part of the result that the student should see. By default, that is the whole result. */
+  shownPart?: RegExp;
 }
 
 const NOTHING = /^(?!)/;
@@ -103,42 +109,42 @@ const COMMANDS: Command[] = [
     tool: 'platform_deploy',
     input: () => ({ summary: 'You asked for it in the chat.' }),
     comment: { ko: '인터넷에 올렸어요', en: 'Your project is online' },
-    told: /https?:\S+/,
+    shownPart: /https?:\S+/,
   },
   {
     pattern: /^picture of\s+(\S[\s\S]*)/i,
     tool: 'generate_image',
     input: ([prompt]) => ({ prompt }),
     comment: { ko: '그림을 그렸어요', en: 'I drew a picture' },
-    told: /images\/\S+/,
+    shownPart: /images\/\S+/,
   },
   {
     pattern: /^open\s+(\S.*)/i,
     tool: 'preview_open',
     input: ([path]) => ({ path }),
     comment: { ko: '옆에 열었어요', en: 'I opened it beside us' },
-    told: NOTHING,
+    shownPart: NOTHING,
   },
   {
     pattern: /^click\s+(\S.*)/i,
     tool: 'preview_click',
     input: ([selector]) => ({ selector }),
     comment: { ko: '눌러 봤어요', en: 'I clicked it' },
-    told: NOTHING,
+    shownPart: NOTHING,
   },
   {
     pattern: /^type\s+([^:]+):(.*)/i,
     tool: 'preview_type',
     input: ([selector, text]) => ({ selector, text }),
     comment: { ko: '입력해 봤어요', en: 'I typed it in' },
-    told: NOTHING,
+    shownPart: NOTHING,
   },
   {
     pattern: /^screenshot\b/i,
     tool: 'preview_screenshot',
     input: () => ({}),
     comment: { ko: '화면을 봤어요', en: 'I had a look at your page' },
-    told: NOTHING,
+    shownPart: NOTHING,
   },
 ];
 
@@ -190,7 +196,7 @@ const GREETING: Record<Language, string> = {
     '- `ask me`: get a question\n- `worksheet`: fill in some blanks\n- `helper list`: send a helper to look around\n' +
     '- `plan a maze game`, in plan mode: see a plan before anything happens',
 };
-/** What the student hears in place of a refusal that is meant for an agent. */
+/** Replies to the student in place of tool results that are worded for an agent. */
 const REFUSALS: [RegExp, Record<Language, string>][] = [
   [
     /^(사용자가 질문을|학생이 워크시트를) 닫았습니다/,
@@ -237,11 +243,11 @@ const REFUSALS: [RegExp, Record<Language, string>][] = [
 const FAILURE: Record<Language, string> = { ko: '잘 안 됐어요', en: 'That did not work' };
 
 const PREVIEW_LINES = 8;
-/** Marks the reading of a file that could not be written, before the id of that call. */
-const CHANGED_FILE = 'changed_';
+/** ID prefix of a call that reads a file again after a failed write. The ID of the failed call follows. */
+const REREAD_CALL = 'changed_';
 const [EXECUTION_ORDER = ''] = buildExecutionMessage('', '').split('\n');
 
-/** Answers without a model: a few commands call the matching tool, anything else is told what can be tried. */
+/** Returns the practice agent's reply, which follows fixed rules instead of a model. */
 export function guideReply({ messages, tools, systemPrompt, learningContext }: ModelRequest): ReplyStep[] {
   const said = saidByStudent(messages);
   const question = said.at(-1) ?? '';
@@ -256,18 +262,18 @@ export function guideReply({ messages, tools, systemPrompt, learningContext }: M
   if (last?.role === 'tool_result') {
     const call = callOf(last, messages);
     const hasWorked = last.content[0]?.type !== 'error';
-    const missionWords = handOver(missionId, messages, language);
+    const missionWords = describeMissionPage(missionId, messages, language);
     const step =
-      (call && writeAfterLook(call, last, messages)) ??
-      (call && goOnWithSpec(call, messages, language)) ??
-      (call && hasWorked && goOnWithLook(call, textOf(last), question)) ??
-      (call && hasWorked && goOnWithPage(call, has('preview_open'), language, missionWords));
+      (call && retryAfterReading(call, last, messages)) ??
+      (call && buildFromSpec(call, messages, language)) ??
+      (call && hasWorked && makeRequestedPage(call, textOf(last), question)) ??
+      (call && hasWorked && presentPage(call, has('preview_open'), language, missionWords));
     return [step || text(commentOn(last, call?.name, language)), counts];
   }
   if (last && isExecutionOrder(last)) return [makePage(MAZE_FILE, MAZE_GAME), counts];
 
-  const begun = startInMission(missionId, question, language);
-  if (begun) return [...begun, counts];
+  const missionReply = answerMissionRequest(missionId, question, language);
+  if (missionReply) return [...missionReply, counts];
 
   for (const { pattern, tool, input } of COMMANDS) {
     const match = pattern.exec(question);
@@ -284,27 +290,28 @@ export function guideReply({ messages, tools, systemPrompt, learningContext }: M
 
   const page = findFirstPage(question);
   if (page && has('workspace_write')) {
-    return [missionId ? makePage(page.file, page.content) : lookAround(), counts]; // a mission names its files
+    // A mission prescribes the file name, so the agent need not look for a free one.
+    return [missionId ? makePage(page.file, page.content) : listPages(), counts];
   }
   return [text(GREETING[language]), counts];
 }
 
-/** What the student has asked for is written also where they have changed the file, once that has been read. */
-function writeAfterLook(
+/** If the student has changed the file, reads it again and then repeats the failed call. */
+function retryAfterReading(
   { toolUseId, input }: ToolUseBlock,
   { content: [item] }: ToolResultMessage,
   messages: ConversationMessage[],
 ): ReplyStep | undefined {
   if (item?.type === 'error' && /^'.+' is not as you last read it/.test(item.message)) {
     const { file_path: path } = input as Record<string, string>;
-    return callTool('workspace_read_file', { path }, CHANGED_FILE + toolUseId);
+    return callTool('workspace_read_file', { path }, REREAD_CALL + toolUseId);
   }
-  const [, refused] = toolUseId.split(CHANGED_FILE);
+  const [, refused] = toolUseId.split(REREAD_CALL);
   const call = refused && callOf({ toolUseId: refused }, messages);
   return call ? callTool(call.name, call.input, `${refused}_again`) : undefined;
 }
 
-/** The one plan that the guide knows, with what the student wants changed. */
+/** Returns the practice agent's only plan, with the student's feedback as an extra step. */
 function planFor(order: string, language: Language): string {
   const [, feedback] = /^Review feedback:\n([\s\S]+)/m.exec(order) ?? [];
   return [
@@ -313,12 +320,12 @@ function planFor(order: string, language: Language): string {
   ].join('\n');
 }
 
-/** What a tool that needs the student's consent wants to be told besides. */
+/** Returns the texts that a tool call needs for its approval card. */
 function forTheCard(title: string): object {
   return { title, summary: 'You asked for it in the chat.' };
 }
 
-/** The id of the newest server that was not stopped, or a word that is no id. */
+/** Returns the id of the newest server that was not stopped, or `none`. */
 function lastRunningShell(messages: ConversationMessage[]): string {
   const record = JSON.stringify(messages);
   const started = [...record.matchAll(/background shell (\w+) started/g)].map(([, id = '']) => id);
@@ -329,14 +336,14 @@ function saidByStudent(messages: ConversationMessage[]): string[] {
   return messages.filter((message) => message.role === 'user' && !isMeta(message)).map(textOf);
 }
 
-/** Commands are English words in every chat: the student's latest words of their own decide. */
+/** Returns the language of the student's latest own words. Commands are always English, so they don't count. */
 function languageOf(said: string[]): Language {
   const isCommand = (words: string) => COMMANDS.some(({ pattern }) => pattern.test(words));
   const ownWords = said.findLast((words) => HANGUL.test(words) || !isCommand(words)) ?? '';
   return HANGUL.test(ownWords) ? 'ko' : 'en';
 }
 
-/** What was written, which stands below the texts of attached files. */
+/** Returns what the student wrote: the last text block, after the texts of attached files. */
 function textOf(message: ConversationMessage | undefined): string {
   const block = message?.content.findLast(({ type }) => type === 'text');
   return block?.type === 'text' ? block.text.trim() : '';
@@ -354,7 +361,7 @@ function callOf(
   return blocks.find((block) => block.type === 'tool_use' && block.toolUseId === toolUseId) as ToolUseBlock;
 }
 
-/** Tool results open with a line that sums them up; it and the first lines after it make the comment. */
+/** Comments on a tool result and quotes its first lines, of which the very first is a summary. */
 function commentOn(
   { content: [item] }: ToolResultMessage,
   tool: string | undefined,
@@ -366,11 +373,11 @@ function commentOn(
   const result = isFailure ? item.message : item?.type === 'text' ? item.text : '';
   const refusal = REFUSALS.find(([pattern]) => pattern.test(result));
   if (refusal) return refusal[1][language];
-  // Only a command that has failed says so to people.
-  const worthTelling = isFailure && tool !== 'terminal_run' ? NOTHING : command?.told;
-  const told = worthTelling ? (worthTelling.exec(result)?.[0] ?? '') : result;
-  const [summary = '', ...lines] = told.split('\n');
-  // A line that only leads to the others says nothing by itself.
+  // Shows only the error messages of terminal commands. All others are worded for an agent.
+  const worthTelling = isFailure && tool !== 'terminal_run' ? NOTHING : command?.shownPart;
+  const shownPart = worthTelling ? (worthTelling.exec(result)?.[0] ?? '') : result;
+  const [summary = '', ...lines] = shownPart.split('\n');
+  // A first line that ends with a colon only introduces the next lines.
   const shownSummary = summary === '' || summary.endsWith(':') ? '' : `: **${summary}**`;
   const opening = comment ? `${comment}${shownSummary}` : summary;
   const preview = lines.slice(0, PREVIEW_LINES).join('\n');

@@ -1,4 +1,4 @@
-/** What the practice agent plans and builds: one page that plays in a browser. */
+/** The file of the game that the practice agent can plan and build. */
 export const MAZE_FILE = 'maze.html';
 
 export const MAZE_PLAN = {

@@ -1,16 +1,16 @@
 const WISHES_LINE = /const WISHES = '([a-z ]*)';/;
 
-/** The line of the game that says what it has beyond the usual. */
+/** Returns the line of the game's script that lists its extra features. */
 export function wishesLine(wishes: string[]): string {
   return `const WISHES = '${wishes.join(' ')}';`;
 }
 
-/** Undefined when the page is no game that was made here. */
+/** Returns the game's extra features, or undefined if `makeWorld` did not make the page. */
 export function readWishes(page: string): string[] | undefined {
   return WISHES_LINE.exec(page)?.[1]?.split(' ').filter(Boolean);
 }
 
-/** A world of blocks in three dimensions that needs nothing from the internet. */
+/** Returns a 3D block game as a single page that works offline. */
 export function makeWorld(wishes: string[], help: string): string {
   return `<!doctype html>
 <meta charset="utf-8">

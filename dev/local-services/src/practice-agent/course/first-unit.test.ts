@@ -4,7 +4,7 @@ import { guideReply } from '../guide';
 
 /** The project's files by name, which the agent reads and writes. */
 const files = new Map<string, string>();
-/** The student has changed it since the agent read it. */
+/** A file that the student has changed since the agent last read it. */
 let changedFile: string | undefined;
 const tools = ['workspace_read_file', 'workspace_write', 'workspace_edit', 'preview_open'].map((name) => ({
   name,
@@ -31,7 +31,7 @@ function run({ name, input }: ToolUseBlock): string | undefined {
   return lines && [`${path} (lines 1-${lines.length} of ${lines.length})`, ...lines].join('\n');
 }
 
-/** Sends a message in a mission, does what the agent asks for, and gives its last words. */
+/** Sends a message in a mission, runs the agent's tool calls and returns its final text. */
 function say(missionId: string, question: string): string {
   const messages: ConversationMessage[] = [{ role: 'user', content: [{ type: 'text', text: question }] }];
   const request = {
@@ -61,7 +61,7 @@ function say(missionId: string, question: string): string {
   throw new Error('The agent never stops.');
 }
 
-it('takes a student through the first unit, in which the game follows what they write', () => {
+it('takes a student through the first unit, and builds the game that their spec describes', () => {
   expect(say('mb-1-just-ask', 'Make Minecraft')).toContain('Play it!');
   const flat = files.get('index.html');
   files.set('index.html', 'mine');

@@ -9,7 +9,7 @@ type Words = Record<Language, string>;
 const GAME = 'index.html';
 const SPEC = 'prd.md';
 
-/** What the practice agent finds in a spec; the game knows each of them by the same name. */
+/** Features that the practice agent recognises in a spec, by the names that the game uses for them. */
 const WISHES: Record<string, Words & { pattern: RegExp }> = {
   wood: { pattern: /나무|\bwood|\blogs?\b/i, ko: '나무 블록', en: 'wood blocks' },
   leaves: { pattern: /잎|\b(leaf|leaves)\b/i, ko: '나뭇잎 블록', en: 'leaf blocks' },
@@ -26,7 +26,7 @@ const WISHES: Record<string, Words & { pattern: RegExp }> = {
   faster: { pattern: /빨리|빠르게|빠른|\bfaster/i, ko: '더 빠른 걸음', en: 'faster steps' },
 };
 
-/** What is read before the game follows the student's spec. */
+/** Files that the agent reads before it builds or changes the game, by mission. */
 const FILES_TO_READ: Record<string, string[]> = {
   'mb-3-write-the-prd': [SPEC],
   'mb-4-check-and-fix': [SPEC, GAME],
@@ -37,7 +37,7 @@ const PLAY_QUESTION = /어떻게 하는|how do i play/i;
 const BUILD_WISH = /prd|설명서|만들|바꿔|바꾸|고쳐|반영|적용|build|make|change|update|apply|fix/i;
 const ADVICE_WISH = /도와|어떻게|\b(help|how)\b/i;
 
-/** While it is the student's turn to write, the agent says so and changes nothing. */
+/** The agent's reply, by mission, when the student has to write something and the agent changes nothing. */
 const STUDENTS_TURN: Record<string, Words> = {
   'mb-2-what-is-missing': {
     ko: '이번에는 제가 게임을 고치지 않아요. 해 보니 무엇이 아쉬웠나요? 한 줄이라도 답 칸에 적고 **저장**을 눌러요. 다시 만드는 건 다음 미션에서 해요.',
@@ -88,14 +88,14 @@ export function studentsTurn(missionId: string, language: Language): string | un
   return STUDENTS_TURN[missionId]?.[language];
 }
 
-/** What a student reads in a mission that needs a model. */
+/** Returns an explanation if the mission needs a real model. */
 export function whyNotPlayable(missionId: string, language: Language): string | undefined {
   const isPlayable = missionId === '' || missionId === FIRST_MISSION || missionId in STUDENTS_TURN;
   return isPlayable ? undefined : NOT_PLAYABLE[language];
 }
 
-/** Does what a mission invites the student to ask for; reads the spec first where the game is to follow it. */
-export function startInMission(
+/** Handles the requests that a mission suggests. Reads the spec first if the game should follow it. */
+export function answerMissionRequest(
   missionId: string,
   question: string,
   language: Language,
@@ -111,8 +111,8 @@ export function startInMission(
   );
 }
 
-/** Once the spec has been read, builds what it says, or changes only what the game has differently. */
-export function goOnWithSpec(
+/** After the agent has read the spec: builds the game, or updates an existing game to match the spec. */
+export function buildFromSpec(
   { toolUseId }: ToolUseBlock,
   messages: ConversationMessage[],
   language: Language,
@@ -131,8 +131,8 @@ export function goOnWithSpec(
   return callTool('workspace_edit', change, `${PAGE_CALL}${randomUUID()}`);
 }
 
-/** What to say of a page that was made for a mission: what it has, never what is missing from it. */
-export function handOver(
+/** Describes what was done to the page of a mission, but never what the page still lacks. */
+export function describeMissionPage(
   missionId: string,
   messages: ConversationMessage[],
   language: Language,
@@ -151,14 +151,14 @@ export function handOver(
     ko: [`\`${SPEC}\`대로 했어요.`, '넣은 것', '뺀 것'],
     en: [`I followed \`${SPEC}\`.`, 'Put in', 'Taken out'],
   }[language];
-  const told = [
+  const sentences = [
     added.length > 0 && `${put}: ${added.join(', ')}.`,
     removed.length > 0 && `${taken}: ${removed.join(', ')}.`,
   ];
-  return `${[opening, ...told].filter(Boolean).join(' ')}\n\n${ABILITIES[language]}`;
+  return `${[opening, ...sentences].filter(Boolean).join(' ')}\n\n${ABILITIES[language]}`;
 }
 
-/** A file's text as the agent read it last; empty when there was none. */
+/** Returns the text that the agent last read from a file, or an empty string if there is none. */
 function lastRead(messages: ConversationMessage[], path: string): string {
   const call = callsOf(messages).findLast(
     ({ toolUseId, input }) => toolUseId.startsWith(READING_CALL) && (input as { path: string }).path === path,

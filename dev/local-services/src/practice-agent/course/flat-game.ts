@@ -1,4 +1,4 @@
-/** What a single sentence yields: a game that plays, and leaves much to wish for. */
+/** The game that a one-sentence request yields: it works, but leaves much to be desired. */
 export const FLAT_GAME = `<!doctype html>
 <meta charset="utf-8">
 <title>Blocks</title>

@@ -2,7 +2,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { makeWorld } from './block-world';
 import { FLAT_GAME } from './flat-game';
 
-/** Opens the game in a frame, and gives what looks into its script. */
+/** Opens the game in an iframe and returns the iframe's `eval`, which can read the game's variables. */
 async function play(page: string): Promise<<T>(expression: string) => T> {
   const frame = document.createElement('iframe');
   const loaded = new Promise((resolve) => frame.addEventListener('load', resolve));
