@@ -56,7 +56,7 @@ export async function callService(
   });
   if (isFilterPage(response)) {
     await response.body?.cancel();
-    throw failureError('A page came in place of the answer.', 'unreachable');
+    throw failureError('A web filter sent its own page instead of the response.', 'unreachable');
   }
   return response;
 }

@@ -197,7 +197,7 @@ export interface ShellView {
    * Dismisses the dialogs that the page opens by `alert`, `confirm` or `prompt`, and passes their text to the listener.
    * After a call of the returned function, dialogs stay open for the user again.
    */
-  answerQuestions(listener: (question: string) => void): Unsubscribe;
+  dismissDialogs(listener: (question: string) => void): Unsubscribe;
   /** Sends an event to the bridge script. Dropped silently while no page is loaded. */
   send(channel: string, payload?: unknown): void;
   on(listener: (event: ViewEvent) => void): Unsubscribe;

@@ -1,5 +1,6 @@
 /** What a command may access. "~" at the start of a path stands for the student's home folder. */
 export interface SandboxPolicy {
+  /** The project folder. */
   workspaceRoot: string;
   allowWrite: string[];
   denyWrite: string[];
@@ -13,6 +14,7 @@ export interface SandboxPolicy {
 }
 
 export interface SandboxPolicyOptions {
+  /** The project folder. */
   workspaceRoot: string;
   userDataDir?: string;
   extraAllowWrite?: readonly string[];

@@ -105,7 +105,10 @@ export async function pullFolder(
   await notePullEnded(job);
 }
 
-/** Returns the platform paths of files that were edited here since the last sync and that a pull would replace. */
+/**
+ * Returns the platform paths of files that were edited here since the last sync and that a pull would replace. Also
+ * lists edited binary files that equal the platform's copy.
+ */
 export async function findReplacedEdits(job: ProjectJob): Promise<string[]> {
   const { localFiles, remotes, lastSync } = await readBothSides(job);
   const edited: string[] = [];

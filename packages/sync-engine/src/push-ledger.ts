@@ -7,7 +7,10 @@ import { UndeliverableError } from './project-job';
 export interface PushLedger {
   /** The files of the previous sync, by path. */
   readonly lastSync: Readonly<Record<string, ManifestEntry | undefined>>;
-  /** The files settled so far, by path. Undefined for a file that is gone from both sides. */
+  /**
+   * The files settled so far, by path. Undefined if both sides have not agreed on the file yet, or if it is gone from
+   * both.
+   */
   readonly agreed: ReadonlyMap<string, ManifestEntry | undefined>;
   /** The error of the last file that the platform did not accept or did not deliver. */
   readonly refusal: Error | undefined;

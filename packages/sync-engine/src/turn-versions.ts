@@ -70,7 +70,7 @@ export function createTurnVersions({ folder, capture, record, report }: TurnVers
 
   function captureMoment(details: VersionDetails): TurnMoment {
     const capturing = capture({ withTexts: true }).catch((error) => {
-      console.warn(`[sync] no look for the ${details.source} snapshot`, error);
+      console.warn(`[sync] could not read the folder for the ${details.source} version`, error);
       return undefined; // the folder may be moved away for a moment, and sync goes on once it is back
     });
     const last = moments.at(-1);

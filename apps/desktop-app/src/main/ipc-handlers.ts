@@ -1,6 +1,6 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { failureError } from '@zolt/agent-protocol/failures';
-import { explain } from '@zolt/agent-runtime/failure-log';
+import { failureOrLog } from '@zolt/agent-runtime/failure-log';
 import { CHANNELS, type ChannelHandlers, type ChannelKey, IPC_CHANNELS } from '@zolt/agent-runtime/protocol';
 import type { ShellIpc } from '@zolt/desktop-shell/shell';
 
@@ -27,7 +27,7 @@ export function serveChannels(ipc: ShellIpc, handlers: Partial<ChannelHandlers>)
 /** Reduces an error to what the page needs to tell the student. */
 function toPageError(name: string, error: unknown): Error {
   const message = errorMessageOf(error);
-  const failure = explain(name, error);
+  const failure = failureOrLog(name, error);
   return failure ? failureError(message, failure) : new Error(message);
 }
 

@@ -4,7 +4,7 @@ import type { LocalizedLabel, MissionSpec } from './mission-spec';
 /** One project of the course, with its missions in the order in which students take them. */
 export interface ProjectPack {
   id: string;
-  /** Id of the starter folder. The same as the pack's id. */
+  /** Id of the starter folder. In a downloaded curriculum, it may differ from the pack's id. */
   templateId: string;
   /** Defaults to "academy". */
   space?: 'academy' | 'lab' | 'studio' | 'frontier';

@@ -2,6 +2,7 @@ import { isRecord } from '@zolt/agent-protocol/records';
 import type { UsageSummary, UserProfile } from '../protocol/app';
 import { READ_TIMEOUT_MS, readFromService, type ServiceAccess } from '../service-client';
 
+/** Applies only to `fetchUsage`. */
 export const FETCH_TIMEOUT_MS = 4_000;
 
 /** Returns null on any failure: the app also works without the service. */

@@ -9,7 +9,7 @@ import { fetchUserProfile } from './profile';
 export interface EffectiveBase {
   accountId: string | null;
   base: string;
-  /** Whether the service returned no profile. */
+  /** Whether the service returned no profile, for example because it refused the token. */
   offline: boolean;
 }
 

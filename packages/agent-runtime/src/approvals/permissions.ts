@@ -33,7 +33,7 @@ export function allowRuleFor(toolName: string, input: unknown, isShellTool: bool
   return EDIT_TOOLS.has(toolName) ? { toolName } : undefined;
 }
 
-/** Returns why the call may run without an approval card, in words for the student, or undefined if it needs a card. */
+/** Returns a reason if the call needs no approval card, otherwise undefined. */
 export function evaluatePermission(query: PermissionQuery): string | undefined {
   const { mode, allowRules, toolName, toolInput, isShellTool, shellSandboxActive } = query;
   if (NEVER_AUTO.has(toolName)) return undefined;

@@ -34,6 +34,7 @@ export type ContentSyncOutcome =
 export const DIR = 'content-channel';
 export const CURRENT = 'current.json';
 export const DEFAULT_TIMEOUT_MS = 8_000;
+/** Despite their names, `MAX_BUNDLE_BYTES` and `MAX_ASSETS_BYTES` count characters of the downloaded JSON. */
 export const MAX_BUNDLE_BYTES = 8 * 1024 * 1024;
 export const MAX_ASSETS_BYTES = 32 * 1024 * 1024;
 const ASSETS = 'assets';

@@ -74,7 +74,7 @@ export interface LocalConversations {
    * Conversations that may be missing from the cloud's list, which was requested at `askedAt`: those without an answer,
    * and those saved after the request. Most recent first.
    */
-  listConversationsUnheard(accountKey: string, askedAt: string): StoredConversation[];
+  listPossiblyMissingFromCloud(accountKey: string, askedAt: string): StoredConversation[];
   hasConversationHistory(accountKey: string): boolean;
   /** Media ids of all pictures that the student sent, also in deleted conversations. */
   sentPictures(accountKey: string): ReadonlySet<string>;
@@ -148,7 +148,7 @@ export function initLocalConversations(userDataDir: string): LocalConversations 
       return conversation ? rehydrateConversation(conversation, userDataDir) : null;
     },
     listLocalConversations: (accountKey) => list(accountKey, () => true),
-    listConversationsUnheard: (accountKey, askedAt) =>
+    listPossiblyMissingFromCloud: (accountKey, askedAt) =>
       list(accountKey, (id) => !hasAnswer(load(), id) || (changedAt.get(id) ?? '') > askedAt),
     hasConversationHistory(accountKey) {
       const store = load();

@@ -12,9 +12,9 @@ import type { ApprovalGateway, LifecycleEvent, TurnResult } from '@zolt/runner-c
 import { buildPlanPromptAddendum, filterReadOnlyTools } from '@zolt/runner-core/workflow/plan-mode';
 import { DEFAULT_WORKFLOW_POLICY, type TurnDirective } from '@zolt/runner-core/workflow/workflow-state';
 import { createApprovalGateway } from '../approvals/approval-gateway';
-import { saidElsewhere } from '../conversations/said-elsewhere';
+import { messagesFromOtherComputers } from '../conversations/messages-from-other-computers';
 import { copyJson } from '../copy-json';
-import { explain } from '../failure-log';
+import { failureOrLog } from '../failure-log';
 import type { AskChoiceRequest, PlanDraftUpdateResult, PlanReadyPayload } from '../protocol/cards';
 import { raceAbort } from '../race-abort';
 import { createFolderGuard, type FolderGuard, mutatingToolNamesOf } from './folder-guard';
@@ -201,7 +201,7 @@ export class AgentHost {
    * conversation. Returns whether any were added.
    */
   followCloud(inCloud: readonly ConversationMessage[]): boolean {
-    const added = this.isBusy() ? [] : saidElsewhere(this.#live.record, inCloud);
+    const added = this.isBusy() ? [] : messagesFromOtherComputers(this.#live.record, inCloud);
     if (added.length === 0) return false;
     // Without a new question, these messages only complete an answer that was interrupted here. The event that ended
     // its turn then stays valid.
@@ -456,7 +456,7 @@ export class AgentHost {
     if (event.type === 'tool_call_started' && this.#mutatingToolNames.has(event.toolName)) {
       active.mayHaveMutated = true;
     }
-    if (event.type === 'turn_failed') explain('the turn', event);
+    if (event.type === 'turn_failed') failureOrLog('the turn', event);
     if (event.type === 'turn_completed' || event.type === 'turn_failed') {
       this.#lastTerminalEvent = copyJson(event);
     }

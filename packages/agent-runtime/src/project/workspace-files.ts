@@ -5,7 +5,7 @@ import { failureError } from '@zolt/agent-protocol/failures';
 import { isRecord } from '@zolt/agent-protocol/records';
 import { cutText } from '@zolt/agent-protocol/whole-characters';
 import { base64ToBytes } from '@zolt/runner-core/tools/base64';
-import { explain } from '../failure-log';
+import { failureOrLog } from '../failure-log';
 import type {
   ImportFileItem,
   ImportFilesResult,
@@ -111,7 +111,7 @@ export async function importWorkspaceFiles(root: string, items: unknown): Promis
       result.errors.push({
         name: name || rawName || '(이름 없음)',
         reason: errorMessageOf(error) || NOT_SAVED,
-        failure: explain(`adding '${name}'`, error),
+        failure: failureOrLog(`adding '${name}'`, error),
       });
     }
   }

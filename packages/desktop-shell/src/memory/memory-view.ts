@@ -25,7 +25,7 @@ export interface MemoryView extends ShellView {
   /** Simulates a navigation by the page. Returns false if `mayNavigate` blocks it. */
   navigate(url: string, byPerson?: boolean): boolean;
   raise(event: ViewEvent): void;
-  /** Simulates a dialog of the page. Returns false if no `answerQuestions` listener is there to dismiss the dialog. */
+  /** Simulates a dialog of the page. Returns false if no `dismissDialogs` listener is there to dismiss the dialog. */
   ask(question: string): boolean;
 }
 
@@ -100,7 +100,7 @@ export function createMemoryView(options: ViewOptions = {}): MemoryView {
       scripts.push(script);
       return answerScript(script);
     },
-    answerQuestions: (listener) => subscribe(events, 'question', listener),
+    dismissDialogs: (listener) => subscribe(events, 'question', listener),
     ask: (question) => events.emit('question', question),
     send: (channel, payload) => void received.push({ channel, payload: structuredClone(payload) }),
     on: (listener) => subscribe(events, 'event', listener),

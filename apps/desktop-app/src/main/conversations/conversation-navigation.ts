@@ -156,7 +156,7 @@ export function createConversationNavigation(options: ConversationNavigationOpti
     const listed = cloudList.listedFor(account);
     if (!listed) return conversations.listLocalConversations(accountKey).map(localSummary);
     const possiblyMissing = conversations
-      .listConversationsUnheard(accountKey, listed.askedAt)
+      .listPossiblyMissingFromCloud(accountKey, listed.askedAt)
       .map(localSummary);
     const listedIds = new Set(listed.rows.map(({ clientId }) => clientId));
     return [...listed.rows, ...possiblyMissing.filter(({ clientId }) => !listedIds.has(clientId))].sort(

@@ -329,7 +329,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
     },
     async interactWithPreview(action, signal) {
       const messages: string[] = []; // texts of the page's dialogs, which are closed because they block the page
-      const stopAnswering = work.view?.answerQuestions((text) => messages.push(text));
+      const stopAnswering = work.view?.dismissDialogs((text) => messages.push(text));
       try {
         const view = (await waitForWork(signal))?.view;
         if (!view) return { ok: false, reason: NO_PREVIEW };

@@ -1,7 +1,7 @@
 import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { failureError } from '@zolt/agent-protocol/failures';
 import { isRecord } from '@zolt/agent-protocol/records';
-import { explain } from '@zolt/agent-runtime/failure-log';
+import { failureOrLog } from '@zolt/agent-runtime/failure-log';
 import { mt } from '@zolt/agent-runtime/i18n/main-texts';
 import type { ChannelHandlers } from '@zolt/agent-runtime/protocol';
 import type { SkillActionResult, SkillLibraryView } from '@zolt/agent-runtime/protocol/skills';
@@ -77,7 +77,7 @@ export function createProjectSkills(options: ProjectSkillsOptions): ProjectSkill
         view: await view(),
         ...kept,
         error: errorMessageOf(error),
-        failure: explain('changing the skills', error),
+        failure: failureOrLog('changing the skills', error),
       };
     }
     return { view: await view(), ...kept };

@@ -255,7 +255,7 @@ function tryOrLog(work: () => void): void {
   try {
     work();
   } catch (error) {
-    console.error(`[ZOLT] git may obey what a command has left: ${errorMessageOf(error)}`);
+    console.error(`[ZOLT] could not clean up git settings after a command: ${errorMessageOf(error)}`);
   }
 }
 

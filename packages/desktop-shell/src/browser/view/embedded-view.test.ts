@@ -498,7 +498,7 @@ it('closes the dialogs of a page while the app answers them in place of the user
   const { view } = open();
   await view.load(`${origin}/`);
   const questions: string[] = [];
-  const stop = view.answerQuestions((question) => questions.push(question));
+  const stop = view.dismissDialogs((question) => questions.push(question));
   expect(await view.run('alert("Saved"); confirm("Delete?")')).toBe(false);
   expect(questions).toEqual(['Saved', 'Delete?']);
   stop();

@@ -234,8 +234,8 @@ export function createEmbeddedView(
   async function isStuck(): Promise<boolean> {
     if (!target) return false;
     if (dialogs.isOpen()) return true;
-    const isAnswered = () => false; // an error is an answer, too: the page is just being replaced
-    const answer = target.ask('Runtime.evaluate', { expression: '0' }).then(isAnswered, isAnswered);
+    const notStuck = () => false; // an error is an answer, too: the page is just being replaced
+    const answer = target.ask('Runtime.evaluate', { expression: '0' }).then(notStuck, notStuck);
     return Promise.race([answer, delay(ANSWER_LIMIT_MS, true)]);
   }
 
@@ -550,7 +550,7 @@ export function createEmbeddedView(
       await frame?.guardFocus();
       return runScript(target, script);
     },
-    answerQuestions: dialogs.answerQuestions,
+    dismissDialogs: dialogs.dismissDialogs,
     send: (channel, payload) => link?.send(channel, payload),
     on: (listener) => subscribe(events, 'event', listener),
     close() {

@@ -11,7 +11,7 @@ export interface PageDialogs {
   onEvent(event: BrowserEvent): void;
   isOpen(): boolean;
   /** See `ShellView`. */
-  answerQuestions(listener: (question: string) => void): Unsubscribe;
+  dismissDialogs(listener: (question: string) => void): Unsubscribe;
   /** Call this when the page's process has ended, which also closes its dialog. */
   forget(): void;
 }
@@ -69,7 +69,7 @@ export function createPageDialogs({ dismiss, floodGate, stop }: DialogsHost): Pa
       }
     },
     isOpen: () => dialog !== undefined,
-    answerQuestions(listener) {
+    dismissDialogs(listener) {
       answerer = listener;
       answer();
       return () => {

@@ -101,7 +101,7 @@ it('stops waiting for a service that does not respond', async () => {
 
 it("fails if a school's web filter answers instead of the service", async () => {
   services.disturb(() => ({ filtered: 200 }));
-  await expect(open('run-1')).rejects.toThrow('A page came');
+  await expect(open('run-1')).rejects.toThrow('A web filter');
 });
 
 it.each([

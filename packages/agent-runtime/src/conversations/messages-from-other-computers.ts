@@ -5,7 +5,7 @@ import { isCarryOver } from '@zolt/runner-core/messages/compaction';
  * Returns the messages that other computers added to a conversation: those in the cloud after the last message that
  * this computer has too. Empty if no message is in both.
  */
-export function saidElsewhere(
+export function messagesFromOtherComputers(
   { messages, earlierMessages = [] }: Pick<Conversation, 'messages' | 'earlierMessages'>,
   inCloud: readonly ConversationMessage[],
 ): ConversationMessage[] {

@@ -1,6 +1,6 @@
 import type { ConversationMessage } from '@zolt/agent-protocol/conversation';
 import { expect, test } from 'vitest';
-import { saidElsewhere } from './said-elsewhere';
+import { messagesFromOtherComputers } from './messages-from-other-computers';
 
 /** Ids with "q" are questions of the student, ids with "a" are answers. */
 const talk = (ids: string): ConversationMessage[] =>
@@ -17,6 +17,6 @@ test.each([
   ['no second copy of an answer that was interrupted here', 'q1 a9', 'q1 a1 q2 a2', 'q2 a2'],
   ['nothing if the cloud only has the whole text of an interrupted answer', 'q1 a9', 'q1 a1', ''],
 ])('adds %s', (_case, here, inCloud, added) => {
-  const news = saidElsewhere({ messages: talk(here) }, talk(inCloud));
+  const news = messagesFromOtherComputers({ messages: talk(here) }, talk(inCloud));
   expect(news.map(({ messageId }) => messageId).join(' ')).toBe(added);
 });
