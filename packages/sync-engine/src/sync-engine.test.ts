@@ -20,7 +20,7 @@ import { type Computer, type Files, type SharedProject, startSharedProject } fro
 import type { TurnVersion } from './turn-versions';
 
 const PICTURE = Buffer.from([0x89, 0x50, 0, 1, 2, 3]);
-const KEPT = { source: 'pre_ai_turn_guard', turnId: 'kept' };
+const KEPT = { source: 'pre_ai_turn_guard', turnId: 'kept' } as const;
 /** Ways in which a request ends without the platform's response. */
 const UNANSWERED: readonly Fate[] = ['lost', 'unanswered', { filtered: 200 }, { filtered: 400 }];
 
@@ -245,7 +245,7 @@ it('keeps local edits and deletions in a pull that the student did not ask for',
   await school.push();
   home.write({ 'a.txt': 'of home' });
   rmSync(join(home.folder, 'c.txt'));
-  const kept = { source: 'pre_ai_turn_guard', turnId: 'pull' };
+  const kept = { source: 'pre_ai_turn_guard', turnId: 'pull' } as const;
   await home.engine.pull(cloud.project.id, kept, { sparesEdits: true });
   expect(home.files()).toEqual({ 'a.txt': 'of home', 'b.txt': 'of school' });
   await home.push();
@@ -273,7 +273,7 @@ describe('pictures of the same size', () => {
     await home.restore(version?.parentVersionId);
     expect(home.files()).toEqual(red);
     home.write({ 'cat.png': BLUE });
-    const kept = { source: 'pre_ai_turn_guard', turnId: 'kept' };
+    const kept = { source: 'pre_ai_turn_guard', turnId: 'kept' } as const;
     await home.engine.restoreVersion(cloud.project.id, version?.parentVersionId ?? '', { kept });
     expect(home.files()).toEqual(red);
     await home.restore((await home.engine.findWayBack(cloud.project.id))?.versionId);
@@ -1071,7 +1071,7 @@ describe('versions', () => {
     expect(cloud.versions().at(-1)?.files).toEqual({ ...before, 'a.txt': 'new' });
 
     refuse.mockClear();
-    const kept = { source: 'pre_ai_turn_guard', turnId: 'kept' };
+    const kept = { source: 'pre_ai_turn_guard', turnId: 'kept' } as const;
     await home.engine.restoreVersion(cloud.project.id, version?.parentVersionId ?? '', { kept });
     expect(home.files()).toEqual({ ...files, 'a.txt': 'a' });
     expect(refuse).not.toHaveBeenCalled(); // refused files are not sent again
@@ -1102,7 +1102,7 @@ describe('versions', () => {
     const [school, home] = await openTwo({ 'a.txt': 'good', 'b.txt': 'b', 'c.png': PICTURE });
     school.write({ 'a.txt': 'broken', 'c.png': Buffer.from('\0new') });
     await school.push();
-    const kept = { source: 'pre_ai_turn_guard', turnId: 'pull' };
+    const kept = { source: 'pre_ai_turn_guard', turnId: 'pull' } as const;
     await home.engine.pull(cloud.project.id, kept);
     const pulled = home.files();
     expect(pulled).toEqual(school.files());

@@ -82,7 +82,7 @@ it.each(Array.from({ length: SEEDS }, (_, index) => index + 1))(
           restoredOver.add(readContent(computer, path)).add(decode(cloud.files()[path]));
         }
         const version = pick(cloud.versions());
-        const kept = { source: 'pre_ai_turn_guard', turnId: 'restore' };
+        const kept = { source: 'pre_ai_turn_guard', turnId: 'restore' } as const;
         const writtenBefore = written.size;
         try {
           if (version) await computer.engine.restoreVersion(cloud.project.id, version.id, { kept });

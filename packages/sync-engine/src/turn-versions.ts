@@ -2,14 +2,13 @@ import { isContentRefused, QarnApiError } from './platform/platform-client';
 import type { FileVersionRecord } from './platform/platform-records';
 import type { CapturedFiles, FolderReader } from './project/folder-capture';
 import { type BaseManifest, readBaseManifest, readOpenTurn, writeOpenTurn } from './project/workspace-store';
-import type { VersionDetails } from './versions';
+import type { VersionDetails, VersionSource } from './versions';
 
 /** A version from before or after a turn of the agent. */
 export interface TurnVersion extends Pick<FileVersionRecord, 'createdAt' | 'parentVersionId'> {
   versionId: string;
   sourceTurnId: string;
-  /** "pre_ai_turn_guard" or "ai_turn". */
-  source: string;
+  source: VersionSource;
 }
 
 /** The beginning or the end of a turn. */
@@ -146,7 +145,7 @@ export function createTurnVersions({ folder, capture, record, report }: TurnVers
 
   function reportVersion(
     { id, createdAt }: FileVersionRecord,
-    source: string,
+    source: VersionSource,
     sourceTurnId: string,
     parentVersionId: string | null,
   ): void {

@@ -20,9 +20,15 @@ import {
 } from './project-job';
 import { questionOf } from './questions';
 
+/**
+ * "ai_turn" marks a version from after a turn of the agent. "pre_ai_turn_guard" marks one that saves files before they
+ * may be replaced: by a turn, but also by a pull, a restore or the answer to a conflict. Without a turn, the turn id is
+ * made up.
+ */
+export type VersionSource = 'pre_ai_turn_guard' | 'ai_turn';
+
 export interface VersionDetails {
-  /** "pre_ai_turn_guard" or "ai_turn". */
-  source: string;
+  source: VersionSource;
   turnId: string;
   label?: string;
   /** Makes a version even if nothing has changed. */

@@ -25,7 +25,7 @@ export async function takeNewerWork(
   if (!(await engine.hasNewerFiles(projectId))) return; // the push may have downloaded the newer files already
   await core.enqueueProjectOperation(async () => {
     assertStillWanted();
-    const kept = { source: 'pre_ai_turn_guard', turnId: `pull_${randomUUID()}` };
+    const kept = { source: 'pre_ai_turn_guard', turnId: `pull_${randomUUID()}` } as const;
     await engine.pull(projectId, kept, { sparesEdits: true }).catch(syncRest);
     engine.emitStatus({ kind: outcome === 'behind' ? 'idle' : outcome, projectId, updatedAt: Date.now() });
   });

@@ -203,7 +203,7 @@ export function createProjectOperations(core: SyncCore): ProjectOperations {
     push: () => onActiveProject((engine, projectId) => engine.push(projectId, { asksAgain: true })),
     pull: () =>
       onActiveProject((engine, projectId) => {
-        const kept = { source: 'pre_ai_turn_guard', turnId: `pull_${randomUUID()}` };
+        const kept = { source: 'pre_ai_turn_guard', turnId: `pull_${randomUUID()}` } as const;
         return reportIfUnfinished(engine, projectId, engine.pull(projectId, kept));
       }),
     findReplacedEdits: () => onActiveProject((engine, projectId) => engine.findReplacedEdits(projectId)),

@@ -11,6 +11,7 @@ import { raceAbort } from '../race-abort';
 import { SILENCE_LIMIT_MS } from '../service-client';
 import { fetchUnlessSilent } from '../silent-line';
 import type { PlatformDeployResult } from '../tools/platform/platform-bridge';
+import { STOPPED } from '../tools/results';
 import type { SyncCore } from './core';
 import { takeNewerWork } from './newer-work';
 import type { ActiveProject, PublishRequest, PublishResult, SyncStatusPayload } from './records';
@@ -42,8 +43,7 @@ const MAX_SITE_BYTES = 100 * 1024 * 1024;
 const NOT_CONNECTED =
   '이 폴더는 ZOLT 프로젝트로 연결돼 있지 않아 배포할 수 없어요. ' +
   "사용자에게 앱의 '새 프로젝트'로 시작해 달라고 안내하세요.";
-const STOPPED =
-  '취소되었습니다. 이미 공개로 전환된 뒤라면 사이트가 떠 있을 수 있으니 platform_status로 확인하세요.';
+const PUBLISH_STOPPED = `${STOPPED} 이미 공개로 전환된 뒤라면 사이트가 떠 있을 수 있으니 platform_status로 확인하세요.`;
 
 export function createPublishFlow(
   core: SyncCore,
@@ -195,7 +195,11 @@ export function createPublishFlow(
       if (!activeFor(workspaceRoot)) {
         throw new Error(core.isOpening() ? mt('error.projectsLoading') : NOT_CONNECTED);
       }
-      const { url, absoluteUrl, revision, fileCount } = await raceAbort(publish({}, signal), signal, STOPPED);
+      const { url, absoluteUrl, revision, fileCount } = await raceAbort(
+        publish({}, signal),
+        signal,
+        PUBLISH_STOPPED,
+      );
       return { url, absoluteUrl, revision, fileCount };
     },
     activeFor,

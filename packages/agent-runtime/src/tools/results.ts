@@ -1,12 +1,18 @@
 import type { ToolContentItem } from '@zolt/agent-protocol/conversation';
 
+/**
+ * A reloaded chat recognizes stopped tool calls by this beginning of their results, and shows other errors as failures.
+ * Must not change, because stored conversations contain it.
+ */
+export const STOPPED_PREFIX = '취소되었습니다';
+
 /** Result of a tool call that ended because the student stopped the turn. */
-export const STOPPED = '취소되었습니다.';
+export const STOPPED = `${STOPPED_PREFIX}.`;
 
 /** Marks the result of a terminal command that the student stopped. */
 export const STOPPED_COMMAND = 'stopped by the student';
 
-const STOP_MESSAGE = new RegExp(`^(취소되었습니다|\\$ [^]*?\\n\\(cwd=.*, ${STOPPED_COMMAND})`);
+const STOP_MESSAGE = new RegExp(`^(${STOPPED_PREFIX}|\\$ [^]*?\\n\\(cwd=.*, ${STOPPED_COMMAND})`);
 
 export const isStopMessage = (message: string) => STOP_MESSAGE.test(message);
 

@@ -5,7 +5,7 @@ import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { abortableSleep, downloadVideo } from '../../platform/avatar-jobs';
 import { saveUnderFreeName, uniquifyRel } from '../../project/workspace-files';
 import { raceAbort } from '../../race-abort';
-import { errorResult, textResult } from '../results';
+import { errorResult, STOPPED_PREFIX, textResult } from '../results';
 import { type RevealInPreview, reveal } from './image-tools';
 import { locateNewFile, slugify, withDefaultName } from './new-media';
 import type { AvatarBeat, AvatarVideoRequest, AvatarVideoStart, PlatformBridge } from './platform-bridge';
@@ -25,7 +25,7 @@ const INLINE_MAX_POLLS = 45;
 const MAX_BEATS = 6;
 
 /** Result of a cancelled call. The video is already paid for, so the app still saves it when it is ready. */
-export const VIDEO_CONTINUES = '취소되었습니다(생성은 백그라운드에서 계속되고, 끝나면 저장돼요).';
+export const VIDEO_CONTINUES = `${STOPPED_PREFIX}(생성은 백그라운드에서 계속되고, 끝나면 저장돼요).`;
 
 /**
  * Generates a video and saves it in the project. If the turn is cancelled, even before the platform has responded, the

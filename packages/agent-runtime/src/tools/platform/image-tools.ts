@@ -4,7 +4,7 @@ import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { base64ToBytes } from '@zolt/runner-core/tools/base64';
 import { saveUnderFreeName, uniquifyRel } from '../../project/workspace-files';
 import { raceAbort } from '../../race-abort';
-import { errorResult, textResult } from '../results';
+import { errorResult, STOPPED_PREFIX, textResult } from '../results';
 import { locateNewFile, slugify, withDefaultName } from './new-media';
 import type { GeneratedImage, ImageGenerator, ImageRequest } from './platform-bridge';
 
@@ -42,7 +42,7 @@ export async function executeGenerateImage(
       ].join('\n'),
     );
   } catch (error) {
-    if (signal?.aborted) return errorResult(`취소되었습니다(이미지가 완성되면 ${relative}에 저장돼요).`);
+    if (signal?.aborted) return errorResult(`${STOPPED_PREFIX}(이미지가 완성되면 ${relative}에 저장돼요).`);
     return errorResult(errorMessageOf(error));
   }
 }
