@@ -49,7 +49,7 @@ export class Refusal extends Error {
  * A network fault to simulate: the request is lost, its response is lost, a school's web filter responds instead,
  * or the response waits until the promise settles.
  */
-export type Fate = 'lost' | 'unanswered' | FilterAnswer | Promise<unknown>;
+export type NetworkFault = 'lost' | 'unanswered' | FilterAnswer | Promise<unknown>;
 
 /** The response of a school's web filter: a page that says "Blocked", or an empty body. */
 interface FilterAnswer {
@@ -62,7 +62,7 @@ export interface ServiceServerOptions {
   routes: (Route | PublicRoute)[];
   accountOf(token: string): Account | undefined;
   /** Called for each request. May return a network fault to simulate, or throw a `Refusal`. */
-  onRequest(request: ReceivedRequest): Fate | undefined;
+  onRequest(request: ReceivedRequest): NetworkFault | undefined;
 }
 
 export function createServiceServer({ routes, accountOf, onRequest }: ServiceServerOptions): Server {

@@ -5,7 +5,7 @@ import { type Accounts, createAccounts } from './accounts';
 import { createCloudRecords } from './cloud';
 import { connectRoute } from './connect-page';
 import { type ContentFeed, createContentFeed } from './content-feed';
-import { createServiceServer, type Fate, type ReceivedRequest } from './http';
+import { createServiceServer, type NetworkFault, type ReceivedRequest } from './http';
 import { createLearningService } from './learning';
 import { createMemory } from './memory';
 import { createModelRoute } from './model';
@@ -38,7 +38,7 @@ export interface LocalServices {
   /** The bodies of the requests to the model, in order. */
   modelRequests(): ModelRequest[];
   /** Simulates network faults from now on. If `fateOf` throws a `Refusal`, the service responds with it. */
-  disturb(fateOf: (request: ReceivedRequest) => Fate | undefined): void;
+  disturb(fateOf: (request: ReceivedRequest) => NetworkFault | undefined): void;
   close(): Promise<void>;
 }
 

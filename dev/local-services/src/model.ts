@@ -10,7 +10,7 @@ import { isRecord } from '@zolt/agent-protocol/records';
 import type { Account } from './accounts';
 import { Refusal, type Route } from './http';
 import { atReadingSpeed, type ModelReply, type ModelRequest, type ReplyStep, stepsOf } from './model-reply';
-import { guideReply } from './practice-agent/guide';
+import { practiceReply } from './practice-agent/guide';
 
 export interface ModelOptions {
   /** Returns the next scripted reply. If there is none, the practice agent answers. */
@@ -29,7 +29,7 @@ export function createModelRoute({ nextReply, isAtReadingSpeed, onReply }: Model
       }
       if (!isModelRequest(body)) throw new Refusal(400, 'invalid_request');
 
-      let reply = nextReply() ?? guideReply(body);
+      let reply = nextReply() ?? practiceReply(body);
       if (typeof reply === 'function') reply = reply(body);
       if (typeof reply === 'object' && 'status' in reply) {
         response.writeHead(reply.status).end(reply.body);

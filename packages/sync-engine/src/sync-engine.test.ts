@@ -10,7 +10,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { failureOf } from '@zolt/agent-protocol/failures';
-import { type Fate, Refusal } from '@zolt/local-services/http';
+import { type NetworkFault, Refusal } from '@zolt/local-services/http';
 import { holdFolder } from '@zolt/runner-core/platform/folder-files';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { noteMovedFile } from './moved-files';
@@ -22,7 +22,7 @@ import type { TurnVersion } from './turn-versions';
 const PICTURE = Buffer.from([0x89, 0x50, 0, 1, 2, 3]);
 const KEPT = { source: 'pre_ai_turn_guard', turnId: 'kept' } as const;
 /** Ways in which a request ends without the platform's response. */
-const UNANSWERED: readonly Fate[] = ['lost', 'unanswered', { filtered: 200 }, { filtered: 400 }];
+const UNANSWERED: readonly NetworkFault[] = ['lost', 'unanswered', { filtered: 200 }, { filtered: 400 }];
 
 let cloud: SharedProject;
 beforeEach(async () => {
@@ -872,7 +872,7 @@ describe('a connection that breaks off', () => {
     const refusal = (status: number) => () => {
       throw new Refusal(status, 'refused');
     };
-    const countTries = async (fate: () => Fate) => {
+    const countTries = async (fate: () => NetworkFault) => {
       const onRequest = vi.fn(fate);
       cloud.services.disturb(onRequest);
       for (let time = 0; time < 5; time++) {
@@ -1217,7 +1217,7 @@ async function restoreAsTheApp({ engine }: Computer, versionId?: string | null):
 }
 
 /** Applies `fate` to the nth request from now. */
-function breakConnection(nth: number, fate: Fate): void {
+function breakConnection(nth: number, fate: NetworkFault): void {
   const broken = cloud.services.requests.length + nth;
   cloud.services.disturb(() => (cloud.services.requests.length === broken ? fate : undefined));
 }

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { failureOf } from '@zolt/agent-protocol/failures';
-import type { Fate } from '@zolt/local-services/http';
+import type { NetworkFault } from '@zolt/local-services/http';
 import { expect, it, onTestFinished } from 'vitest';
 import { type Computer, startSharedProject } from './testing/shared-project';
 
@@ -106,7 +106,7 @@ it.each(Array.from({ length: SEEDS }, (_, index) => index + 1))(
           if (random() < 0.1) edit(who);
           if (random() < 0.9) return undefined;
           log.push('a request breaks off');
-          return pick<Fate>(['lost', 'unanswered', { filtered: 200 }]);
+          return pick<NetworkFault>(['lost', 'unanswered', { filtered: 200 }]);
         });
         const action = pick(ACTIONS);
         if (action === 'edit') edit(who);

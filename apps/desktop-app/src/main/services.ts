@@ -50,6 +50,7 @@ export type Services = ReturnType<typeof createServices>;
 export function createServices({ shell, window, config, isDaemon = false }: ServicesOptions) {
   const { tellPage } = window;
   const audience = [window.sendToRenderer];
+  /** Sends an event to the window's page and to the web office, which passes some events on to paired web pages. */
   const sendToRenderer: SendToRenderer = (key, ...payload) => {
     for (const tell of audience) tell(key, ...payload);
   };

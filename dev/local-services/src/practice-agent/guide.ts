@@ -248,7 +248,7 @@ const REREAD_CALL = 'changed_';
 const [EXECUTION_ORDER = ''] = buildExecutionMessage('', '').split('\n');
 
 /** Returns the practice agent's reply, which follows fixed rules instead of a model. */
-export function guideReply({ messages, tools, systemPrompt, learningContext }: ModelRequest): ReplyStep[] {
+export function practiceReply({ messages, tools, systemPrompt, learningContext }: ModelRequest): ReplyStep[] {
   const said = saidByStudent(messages);
   const question = said.at(-1) ?? '';
   const language = languageOf(said);

@@ -4,7 +4,7 @@ import { cp, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/pr
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { type Fate, Refusal } from '@zolt/local-services/http';
+import { type NetworkFault, Refusal } from '@zolt/local-services/http';
 import { type LocalServices, startLocalServices } from '@zolt/local-services/local-services';
 import { createQarnApiClient } from '@zolt/sync-engine/platform/platform-client';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -766,7 +766,7 @@ test('a local project opens even if the platform does not respond', async () => 
   release();
 });
 
-test.each<[string, string, number, Fate | Refusal]>([
+test.each<[string, string, number, NetworkFault | Refusal]>([
   ['a lost answer', 'POST projects', 1, 'unanswered'],
   ['a lost connection during the download', 'GET files', 1, 'unanswered'],
   ['a lost connection during the first comparison', 'GET files', 2, 'unanswered'],

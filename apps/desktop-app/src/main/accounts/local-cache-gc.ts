@@ -75,7 +75,10 @@ export async function reconcileLocalCaches({
  */
 const isNamedByApp = ({ slug, meta }: LinkedProject) => slug === meta.slug;
 
-/** Deletes the copies in `gcCandidates`. */
+/**
+ * Deletes students' project folders, not just caches: the older copies in `gcCandidates`. The checks in
+ * `reconcileLocalCaches` must make sure that no work is lost.
+ */
 export async function gcStrandedCaches({ report }: { report: ReconcileReport }): Promise<CacheGcResult> {
   const result: CacheGcResult = { removed: [], failed: [] };
   for (const { folderPath } of report.gcCandidates) {
@@ -90,7 +93,10 @@ export async function gcStrandedCaches({ report }: { report: ReconcileReport }):
   return result;
 }
 
-/** Returns when the copy was last synced, or else when its newest file was modified. */
+/**
+ * Returns when the copy was last uploaded or, if never, last downloaded. Without either, returns when its newest file
+ * was modified.
+ */
 export async function recencyMs({ folderPath, meta }: LocalProject, ignorer: ZoltIgnorer): Promise<number> {
   const syncedAt = Date.parse(meta?.lastPushedAt ?? meta?.lastPulledAt ?? '');
   if (!Number.isNaN(syncedAt)) return syncedAt;

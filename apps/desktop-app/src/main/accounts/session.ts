@@ -3,6 +3,7 @@ import { resolveEffectiveBase } from '@zolt/agent-runtime/accounts/projects-base
 import { hydrateMostRecentConversation } from '@zolt/agent-runtime/conversations/conversation-hydration';
 import { stopDevPreview } from '@zolt/agent-runtime/preview/dev-preview';
 import { stopStaticPreview } from '@zolt/agent-runtime/preview/static-preview';
+import type { SendToRenderer } from '@zolt/agent-runtime/protocol';
 import { READ_TIMEOUT_MS, REFRESH_TIMEOUT_MS } from '@zolt/agent-runtime/service-client';
 import type { SyncHost } from '@zolt/agent-runtime/sync/sync-host';
 import { endAllCommands } from '@zolt/agent-runtime/tools/shell/background-shells';
@@ -15,7 +16,6 @@ import type { HostEnding, HostManager } from '../hosts/host-manager';
 import type { HostTransitions } from '../hosts/host-transitions';
 import type { Learning } from '../learning/learning';
 import { learnMissionFolders } from '../learning/starters/mission-folders';
-import type { MainWindow } from '../system/main-window';
 import { freeRootPath } from './project-folders';
 import { type Account, accountKeyFor, type SessionOwner } from './session-state';
 import { settleFolders, settleProjects } from './settle-projects';
@@ -42,7 +42,7 @@ export interface SessionOptions {
   assembly: HostAssembly;
   sync: SyncHost;
   tokens: TokenStore;
-  sendToRenderer: MainWindow['sendToRenderer'];
+  sendToRenderer: SendToRenderer;
   stores: Stores;
   signInWithBrowser(): Promise<SignInResult>;
   focusWindow(): void;

@@ -1,11 +1,11 @@
 import type { AgentHost } from '@zolt/agent-runtime/host/agent-host';
 import type { AgentHostOptions, QueuedTurn } from '@zolt/agent-runtime/host/types';
+import type { SendToRenderer } from '@zolt/agent-runtime/protocol';
 import type {
   HostLifecycleEvent,
   QueueEventPayload,
   StreamEventPayload,
 } from '@zolt/agent-runtime/protocol/chat';
-import type { MainWindow } from '../system/main-window';
 import type { HostManager } from './host-manager';
 
 type HostNotices = Pick<
@@ -19,7 +19,7 @@ type HostNotices = Pick<
 >;
 
 /** Returns callbacks that report a host's events to the page. */
-export function hostNotices(hosts: HostManager, sendToRenderer: MainWindow['sendToRenderer']): HostNotices {
+export function hostNotices(hosts: HostManager, sendToRenderer: SendToRenderer): HostNotices {
   const sendQueueEvent = ({ id }: QueuedTurn, fate: Omit<QueueEventPayload, 'conversationId' | 'id'>) => {
     const conversationId = hosts.front?.host.getConversationId() ?? '';
     sendToRenderer('QUEUE_EVENT', { conversationId, id, ...fate } satisfies QueueEventPayload);

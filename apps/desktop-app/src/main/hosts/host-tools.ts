@@ -4,6 +4,7 @@ import type { McpServers } from '@zolt/agent-runtime/mcp/start';
 import { detectDevCommand, serversOf } from '@zolt/agent-runtime/preview/dev-preview';
 import { isServedByProject } from '@zolt/agent-runtime/preview/project-server';
 import { ensureStaticPreview } from '@zolt/agent-runtime/preview/static-preview';
+import type { SendToRenderer } from '@zolt/agent-runtime/protocol';
 import { recordPreviewedEntry } from '@zolt/agent-runtime/publish/deploy-root';
 import { createSerialChain } from '@zolt/agent-runtime/serial-chain';
 import type { SyncHost } from '@zolt/agent-runtime/sync/sync-host';
@@ -19,7 +20,6 @@ import { routeSubAgent, type TierConfig } from '@zolt/runner-core/model-tiers';
 import type { CardBrokers } from '../cards/card-brokers';
 import { isLoopbackUrl } from '../preview/loopback-url';
 import type { PreviewView } from '../preview/preview-view';
-import type { MainWindow } from '../system/main-window';
 
 const PREVIEW_NOT_IN_FRONT =
   '미리보기는 지금 화면에 열려 있는 대화의 것입니다. 이 대화는 화면에 없어 미리보기를 조작하거나 볼 수 없습니다. ' +
@@ -49,7 +49,7 @@ export interface HostToolsServices {
   mcp: McpServers;
   sync: SyncHost;
   preview: PreviewView;
-  sendToRenderer: MainWindow['sendToRenderer'];
+  sendToRenderer: SendToRenderer;
   /** Without a window, the agent gets no preview tools and cannot ask the student questions. */
   hasWindow: boolean;
 }

@@ -40,7 +40,10 @@ export async function readCoverDataUrl(folder: string): Promise<string | null> {
   }
 }
 
-/** Returns a cover for each pack that has one. Prefers the open folder, then a folder with a mission of the pack. */
+/**
+ * Returns a cover for each pack ("world") that has one. Prefers the open folder, then a folder with a mission of the
+ * pack.
+ */
 export async function collectWorldCovers(
   { account: { projectsBase }, workspaceRoot }: Workspace,
   { missions, scopes, packs }: Stores,

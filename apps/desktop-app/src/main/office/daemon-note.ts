@@ -20,7 +20,7 @@ export async function saveDaemonPid(userDataDir: string): Promise<boolean> {
   try {
     replaceFile(pidFile, String(process.pid));
   } catch (error) {
-    console.warn('[ZOLT] the daemon could not leave its note:', error);
+    console.warn('[ZOLT] the daemon could not save its process id:', error);
   }
   process.on('exit', () => rmSync(pidFile, { force: true }));
   return true;

@@ -13,7 +13,10 @@ export interface AppUpdater {
   applyUpdate(): void;
 }
 
-/** Keeps a packaged app up to date, and reports the progress to the page. */
+/**
+ * Keeps a packaged app up to date, and reports the progress to the page. Disabled until Zolt is packaged:
+ * today, `isPackaged` is always false, and the shell's `updater` is a stub.
+ */
 export function setupAutoUpdater(
   { app, updater }: DesktopShell,
   tellPage: SendToRenderer,

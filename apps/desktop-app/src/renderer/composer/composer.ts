@@ -16,7 +16,7 @@ export interface Composer {
   renderPrompt: ComposerPrompt['render'];
   showToast(text: string): void;
   /** Puts an unsent message back into the composer. */
-  takeBack(message: UnsentMessage): void;
+  takeBack(message: ComposerContent): void;
   /**
    * Called when the student starts to switch to another conversation or folder. Text typed from then on is meant for
    * the new one.
@@ -32,7 +32,7 @@ export interface Composer {
   focus(): void;
 }
 
-export interface UnsentMessage {
+export interface ComposerContent {
   text: string;
   attachments?: readonly MessageAttachment[] | undefined;
 }
@@ -151,7 +151,7 @@ export function createComposer(
     }
   }
 
-  function takeBack({ text, attachments = [] }: UnsentMessage): void {
+  function takeBack({ text, attachments = [] }: ComposerContent): void {
     page.attachments.restoreAttachments(attachments);
     box.putBack(text);
   }

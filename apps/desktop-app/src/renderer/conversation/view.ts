@@ -7,7 +7,10 @@ import { markdownLoaded } from './markdown/lazy-markdown';
 
 /** Renders the open conversation, and holds back its events until the history is there. */
 export interface View {
-  /** Whether the open conversation's history has been rendered. Until then, nothing can be sent. */
+  /**
+   * Whether the open conversation's history has been rendered. Turns false again at every navigation. Nothing can be
+   * sent while this is false.
+   */
   readonly initialHydrationReady: boolean;
   /** Aborts when the student goes to another conversation or folder, or signs out. */
   readonly signal: AbortSignal;

@@ -6,7 +6,8 @@ import { loadLearningStyles } from './learning-styles';
 import type { CapabilityView } from './view/capability-view';
 
 /**
- * Connects the course to the page. The course's code loads after the page has started, and the chat works without it.
+ * Connects the course to the page. The course's code is part of the page's script, but runs only after the page has
+ * started. The chat works without it.
  */
 export interface Learning {
   /** True while a mission is running or the dialog about a finished mission is open. */

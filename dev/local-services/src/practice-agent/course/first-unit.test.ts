@@ -1,6 +1,6 @@
 import type { ConversationMessage, ToolUseBlock } from '@zolt/agent-protocol/conversation';
 import { expect, it } from 'vitest';
-import { guideReply } from '../guide';
+import { practiceReply } from '../guide';
 
 /** The project's files by name, which the agent reads and writes. */
 const files = new Map<string, string>();
@@ -42,7 +42,7 @@ function say(missionId: string, question: string): string {
     learningContext: { missionId },
   };
   for (let turn = 0; turn < 9; turn += 1) {
-    const reply = guideReply({ ...request, messages });
+    const reply = practiceReply({ ...request, messages });
     const calls = reply.filter((step) => step.type === 'tool_use');
     if (calls.length === 0) return reply.map((step) => ('text' in step ? step.text : '')).join('');
     messages.push({ role: 'assistant', content: calls });

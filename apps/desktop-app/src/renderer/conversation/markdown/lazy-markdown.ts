@@ -3,7 +3,7 @@ type Markdown = typeof import('./markdown');
 /** Renders the agent's texts. Available once `markdownLoaded` has settled, which every history waits for. */
 export let markdown: Markdown;
 
-/** The Markdown libraries start slowly, so they load after the rest of the page is shown. */
+/** The Markdown libraries start slowly, so this part of the page's script runs only after the page has started. */
 export const markdownLoaded = new Promise((resolve) => requestIdleCallback(resolve, { timeout: 100 })).then(
   async () => {
     markdown = await import('./markdown');

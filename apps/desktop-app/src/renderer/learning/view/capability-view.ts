@@ -12,7 +12,7 @@ import type { LearningView } from './learning-view';
 import { createMissionProgress } from './mission-progress';
 import type { CapabilityViewOptions } from './options';
 import { spaceOfFolder } from './pack-lookup';
-import { createSync } from './sync';
+import { createStateLoader } from './state-loader';
 import { createToast } from './toast';
 import { initialViewState, type ViewState } from './view-state';
 
@@ -53,7 +53,7 @@ export function createCapabilityView(options: CapabilityViewOptions, el: PageEle
   });
   const progress = createMissionProgress(state, options, storage);
   const drawing = createDrawing(state, options, el, answers, progress);
-  const sync = createSync(state, options, drawing, toast, answers, loadCurriculum(bridge));
+  const stateLoader = createStateLoader(state, options, drawing, toast, answers, loadCurriculum(bridge));
   const view: LearningView = {
     state,
     options,
@@ -63,7 +63,7 @@ export function createCapabilityView(options: CapabilityViewOptions, el: PageEle
     ...toast,
     ...progress,
     ...drawing,
-    ...sync,
+    ...stateLoader,
   };
   const { dispatch, resumeCompletion } = createActions(view);
 

@@ -4,12 +4,12 @@ import type { Answers } from './answers';
 import type { Drawing } from './drawing';
 import type { MissionProgress } from './mission-progress';
 import type { CapabilityViewOptions } from './options';
-import type { Sync } from './sync';
+import type { StateLoader } from './state-loader';
 import type { Toast } from './toast';
 import type { ViewState } from './view-state';
 
 /** The state of the course's views, and the functions that change and draw it. */
-export interface LearningView extends Drawing, MissionProgress, Sync, Toast {
+export interface LearningView extends Drawing, MissionProgress, StateLoader, Toast {
   state: ViewState;
   options: CapabilityViewOptions;
   el: PageElements;

@@ -11,7 +11,7 @@ import type { Toast } from './toast';
 import type { NowMission, ViewState } from './view-state';
 
 /** Loads the view's state from the main process. If requests overlap, only the newest one counts. */
-export interface Sync {
+export interface StateLoader {
   /** Loads the student's progress. */
   refreshState(): Promise<void>;
   /** Loads the pictures of the student's own work. */
@@ -32,14 +32,14 @@ const CLOSED_ELSEWHERE = {
 /** Time between attempts to reach the learning service. */
 const RETRY_MS = 15_000;
 
-export function createSync(
+export function createStateLoader(
   state: ViewState,
   options: CapabilityViewOptions,
   { redraw, renderLobby, renderSkills }: Drawing,
   { showToast }: Toast,
   answers: Answers,
   curriculumLoaded: Promise<void>,
-): Sync {
+): StateLoader {
   const { bridge } = options;
   const reading = createRenewableSignal();
   const syncing = createRenewableSignal();
