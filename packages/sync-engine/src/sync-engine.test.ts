@@ -1164,10 +1164,14 @@ describe('versions', () => {
     expect(await goBackTwiceAndReturn()).toEqual(work);
     expect(await goBackTwiceAndReturn()).toEqual(work); // without edits in between
 
+    const between = { 'report.txt': 'written between restores' };
     await restoreAsTheApp(home, versions[0]);
-    home.write({ 'report.txt': 'written between restores' });
-    await restoreAsTheApp(home);
-    expect(await goBackTwiceAndReturn()).toEqual({ 'report.txt': 'written between restores' });
+    home.write(between);
+    await restoreAsTheApp(home); // brings back the work from before
+    expect(await goBackTwiceAndReturn()).toEqual(work);
+    await restoreAsTheApp(home, versions[0]);
+    home.write(between);
+    expect(await goBackTwiceAndReturn()).toEqual(between);
 
     cloud.services.disturb(({ path }) => {
       if (path.endsWith('/restore')) home.write({ 'new.txt': 'written during a restore' });
@@ -1185,6 +1189,21 @@ describe('versions', () => {
     school.write({ 'report.txt': 'of school' });
     await school.push();
     expect(await goBackTwiceAndReturn()).toMatchObject({ 'report.txt': 'of school' });
+  });
+
+  it('restore the latest work, also after a pull was undone', async () => {
+    const [school, home] = await openTwo({ 'a.txt': 'first' });
+    home.write({ 'a.txt': 'second' });
+    const { version } = await home.snapshot();
+    await school.pull();
+    school.write({ 'a.txt': 'of school' });
+    await school.push();
+    home.write({ 'a.txt': 'by the student' });
+    await home.engine.pull(cloud.project.id, KEPT);
+    await restoreAsTheApp(home); // undoes the pull
+    await restoreAsTheApp(home, version?.parentVersionId);
+    await restoreAsTheApp(home);
+    expect(home.files()).toEqual({ 'a.txt': 'by the student' });
   });
 
   it('do not undo changes that another computer has made meanwhile', async () => {

@@ -4,15 +4,18 @@ import type { CapturedFiles } from './project/folder-capture';
 import { readWayBack, type WayBack, writeWayBack } from './project/workspace-store';
 import type { ProjectJob } from './project-job';
 
+/** Replaces the fingerprint after an undo: the way back then leads to the old version that the undo has replaced. */
+export const UNDONE = 'undone';
+
 type JobFolder = Pick<ProjectJob, 'folder' | 'projectId'>;
 
 /** Records the version that contains the local files, before the platform's files replace them. */
 export function noteWayBack(
   { folder, projectId }: JobFolder,
   { id, createdAt }: Pick<FileVersionRecord, 'id' | 'createdAt'>,
-  last?: WayBack,
+  more: Pick<WayBack, 'fingerprint' | 'last'> = {},
 ): Promise<void> {
-  return writeWayBack(folder.path, { projectId, versionId: id, createdAt, last });
+  return writeWayBack(folder.path, { projectId, versionId: id, createdAt, ...more });
 }
 
 /**

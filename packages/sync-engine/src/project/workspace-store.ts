@@ -44,7 +44,10 @@ export interface WayBack {
   versionId: string;
   /** ISO 8601. */
   createdAt: string;
-  /** Hash of the folder's paths and contents after a restore. While it matches, nothing has changed here since. */
+  /**
+   * Hash of the folder's paths and contents after a restore. While it matches, nothing has changed here since. After an
+   * undo, `UNDONE`.
+   */
   fingerprint?: string | undefined;
   /** The previous way back, kept until it is known whether the last restore has happened. */
   last?: WayBack | undefined;
