@@ -33,7 +33,7 @@ export interface SessionDeps extends MachineDeps {
 }
 
 const liveSessions = new Map<string, SandboxSession>();
-let runtimeStart: Promise<void> | undefined;
+let baselineReady: Promise<void> | undefined;
 
 /** Never rejects: without a working sandbox, the returned session is inactive and its status says why. */
 export async function acquireSandboxSession(
@@ -92,11 +92,11 @@ async function openSession(policy: SandboxPolicy, deps: Partial<SessionDeps>): P
 
 /** Starts the runtime once for all sessions. If that fails, the next new session tries again. */
 function startOnce(runtime: SandboxRuntime, baseline: RuntimeConfig): Promise<void> {
-  runtimeStart ??= runtime.initialize(baseline).catch((error) => {
-    runtimeStart = undefined;
+  baselineReady ??= runtime.initialize(baseline).catch((error) => {
+    baselineReady = undefined;
     throw error;
   });
-  return runtimeStart;
+  return baselineReady;
 }
 
 function activeSession(

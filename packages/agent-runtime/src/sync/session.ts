@@ -125,7 +125,7 @@ export function createSyncSession(options: SyncHostOptions, jobs: readonly Backg
   }
 
   async function enter(next: SessionTarget, signal: AbortSignal): Promise<SessionOperation | undefined> {
-    const scope = jobScopeOf(next.workspaceRoot);
+    const scope = avatarStateScopeFor(next.workspaceRoot);
     for (const job of jobs) await job.enter(scope, { signal, isSignedIn: next.token !== null });
     signal.throwIfAborted();
     engine?.detachAll();
@@ -252,7 +252,7 @@ function projectsRootOf(token: string | null, projectsBase: string | null): stri
  * Returns the name under which jobs store the records of a projects folder. Accounts on the same computer must not see
  * each other's jobs.
  */
-function jobScopeOf(root: string): string {
+function avatarStateScopeFor(root: string): string {
   const path = resolve(root);
   const name = basename(path).replace(/[^A-Za-z0-9._-]/g, '_') || 'projects';
   return `${name}-${sha256(path).slice(0, 16)}`;

@@ -68,7 +68,7 @@ export async function migrateLegacyTokenFolders(migration: LegacyMigration): Pro
         adopted += 1;
       }
     }
-    if ((await isSegmentEmpty(folder)) && (await remove(folder))) segmentsRemoved.push(segment);
+    if ((await segmentDrained(folder)) && (await remove(folder))) segmentsRemoved.push(segment);
   }
 
   const pathRewrites = journal.finishedMoves();
@@ -89,7 +89,7 @@ export async function migrateLegacyTokenFolders(migration: LegacyMigration): Pro
 }
 
 /** Whether only hidden files such as ".DS_Store" and folders without files are left. */
-export async function isSegmentEmpty(folder: string): Promise<boolean> {
+export async function segmentDrained(folder: string): Promise<boolean> {
   try {
     const entries = await readdir(folder, { withFileTypes: true });
     for (const entry of entries) {

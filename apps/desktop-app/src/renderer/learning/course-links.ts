@@ -86,7 +86,7 @@ export function createCourseLinks(page: CourseNeeds): CapabilityViewOptions {
     showLesson: (path, userInitiated) => void page.stage.showLessonPage(path, userInitiated),
     showWork: () => page.stage.showWorkStage(false),
     currentPaneTab: () => page.pane.activeTab,
-    enterWork: page.stage.enterWork,
+    showGame: page.stage.enterWork,
     folderPackId: () => page.place.packId ?? undefined,
     currentConversationId: () => page.conversation.activeClientId,
     onScreenChanged(screen) {

@@ -37,7 +37,10 @@ export function createLearning(
       loadLearningStyles(),
     ]);
     missionPromptFor = catalogue.missionPromptFor;
-    view = createCapabilityView({ ...createCourseLinks(page), onActiveMissionChanged: onMissionChanged }, el);
+    view = createCapabilityView(
+      { ...createCourseLinks(page), onActiveMissionChanged: onMissionRailChanged },
+      el,
+    );
     view.init();
     if (page.conversation.inflight) view.collapseNowCard();
   }
@@ -49,7 +52,7 @@ export function createLearning(
     else page.screen.show(el.chatScreen);
   }
 
-  function onMissionChanged(
+  function onMissionRailChanged(
     active: boolean,
     starter: string | undefined,
     missionId: string | undefined,

@@ -58,7 +58,7 @@ export function createTabs(page: Needs<'conversation' | 'pane' | 'sidebar'>): Pa
     close.title = t('tabs.closeHint');
     close.ariaLabel = `${t('tabs.close')} — ${title}`;
     close.append(createIcon('close'));
-    close.addEventListener('click', () => void closeTabAndOpenNext(row.clientId));
+    close.addEventListener('click', () => void closeTabAndFollow(row.clientId));
     preventFocusOnClick(close);
 
     const tab = createPart('div', 'conv-tab');
@@ -77,7 +77,7 @@ export function createTabs(page: Needs<'conversation' | 'pane' | 'sidebar'>): Pa
    * Closes the tab. If its conversation is open, the neighbour opens first, because every redraw restores the tab of
    * the open conversation.
    */
-  async function closeTabAndOpenNext(id: string): Promise<void> {
+  async function closeTabAndFollow(id: string): Promise<void> {
     const next = closeTab(tabs, id).activeId;
     if (id === page.conversation.activeClientId && next !== undefined && !(await openConversation(next)))
       return;

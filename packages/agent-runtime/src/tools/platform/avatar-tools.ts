@@ -64,7 +64,7 @@ export async function executeGenerateAvatarVideo(
   let { state } = job;
   /** Lets the app finish the video after the turn. Returns `answer`, or an error if the handoff fails. */
   async function continueInBackground(answer: ToolContentItem[]): Promise<ToolContentItem[]> {
-    if (await tryHandoff(bridge, key, absolute, targetRel, state)) return answer;
+    if (await safeHandoff(bridge, key, absolute, targetRel, state)) return answer;
     return errorResult(
       '영상 작업을 백그라운드로 넘기지 못했어요. 같은 내용으로 다시 요청하면 만들던 영상을 이어서 받아요.',
     );
@@ -119,7 +119,7 @@ export async function executeGenerateAvatarVideo(
 }
 
 /** Lets the app finish a video after the turn. Returns false if the handoff fails. */
-export async function tryHandoff(
+export async function safeHandoff(
   bridge: AvatarBridge,
   key: string,
   targetAbsPath: string,

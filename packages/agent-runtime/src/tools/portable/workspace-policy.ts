@@ -139,7 +139,7 @@ export function isExplorerHiddenPath(relative: string): boolean {
   );
 }
 
-export function isDeniedDirectory(relative: string): boolean {
+export function shouldSkipDirectory(relative: string): boolean {
   return deniedDirectoryNames.has(posixBasename(relative).toLowerCase());
 }
 

@@ -5,7 +5,7 @@ import { errorMessageOf } from '@zolt/agent-protocol/errors';
 import { type HeldFolder, holdFolder } from '@zolt/runner-core/platform/folder-files';
 import { isPattern } from '@zolt/sandbox/runtime-adapter';
 import { decodeText, projectFiles } from '../../project/project-files';
-import { isDeniedDirectory } from '../portable/workspace-policy';
+import { shouldSkipDirectory } from '../portable/workspace-policy';
 import {
   concatPath,
   findGitSettings,
@@ -170,7 +170,7 @@ function isWritable(root: string, settingPath: string): boolean {
   if (!isThere(join(root, settingPath))) return true; // the sandbox cannot protect a missing file
   const gitFolder = gitFolderOf(settingPath);
   if (gitFolder === '.git' && !settingPath.startsWith('.git/worktrees/')) return false;
-  const isRebuilt = dirname(gitFolder).split('/').some(isDeniedDirectory);
+  const isRebuilt = dirname(gitFolder).split('/').some(shouldSkipDirectory);
   if (!isRebuilt && !madeDuringCommands.has(join(root, settingPath))) return false;
   try {
     return isHarmless(root, settingPath);

@@ -72,7 +72,7 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
    * Runs one check or completion at a time. After a sign-out, the next account does not have to wait: an assessment may
    * take a minute.
    */
-  async function runExclusive<T>(
+  async function withLearningLatch<T>(
     missionRunId: unknown,
     work: (captured: CapturedRun) => Promise<T>,
   ): Promise<T> {
@@ -181,7 +181,7 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
 
   return {
     runChecks: (missionRunId, answerFile) =>
-      runExclusive(missionRunId, async (captured) => {
+      withLearningLatch(missionRunId, async (captured) => {
         const cloud = learningCloudFor(captured.account, config);
         // Not awaited, because the service may never respond.
         sendAnswer(cloud, captured, answerFile).catch((error) =>
@@ -196,7 +196,7 @@ export function createWorkChecks(options: WorkChecksOptions): WorkChecks {
 
     completeMission: async (missionRunId, answerFile) =>
       unshown.answerFor(missionRunId) ??
-      runExclusive(missionRunId, (captured) => unshown.keep(captured, judge(captured, answerFile))),
+      withLearningLatch(missionRunId, (captured) => unshown.keep(captured, judge(captured, answerFile))),
     unshownCompletion: unshown.run,
     forgetCompletion: unshown.forget,
   };

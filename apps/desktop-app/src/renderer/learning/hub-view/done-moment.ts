@@ -27,8 +27,8 @@ export function renderDoneMoment(moment: DoneMoment, locale: Locale): string {
 }
 
 /** Lists the missions finished in this session. Returns nothing for a single mission, which the title already names. */
-function sessionSummary({ pack, finishedInSession }: DoneMoment, locale: Locale): string {
-  const numbers = finishedInSession
+function sessionSummary({ pack, thisSitting }: DoneMoment, locale: Locale): string {
+  const numbers = thisSitting
     .map(({ id }) => pack.missions.findIndex((mission) => mission.id === id) + 1)
     .filter((number) => number > 0);
   if (numbers.length < 2) return '';

@@ -42,7 +42,7 @@ export interface DoneMoment {
   /** Undefined if the work was not judged, as in the demo. */
   levelUps: readonly LevelUp[] | undefined;
   /** Missions of this pack that were finished since the page was loaded. */
-  finishedInSession: readonly MissionSpec[];
+  thisSitting: readonly MissionSpec[];
   /** Undefined if all missions of the pack are done. */
   next: MissionSpec | undefined;
   /** Data URL of a picture of the student's own work. */

@@ -76,7 +76,7 @@ const MOMENT: DoneMoment = {
   done: 2,
   total: 4,
   levelUps: [{ capabilityId: 'workflow.prompt', previousLevel: 1, nextLevel: 2 }],
-  finishedInSession: GAME.missions.slice(0, 2),
+  thisSitting: GAME.missions.slice(0, 2),
   next: GAME.missions[2],
   cover: OWN_WORK,
 };
@@ -277,7 +277,7 @@ describe('the done moment', () => {
   });
 
   test('offers to open the finished work after the last mission', () => {
-    const last = { ...MOMENT, done: 4, finishedInSession: [], levelUps: undefined, next: undefined };
+    const last = { ...MOMENT, done: 4, thisSitting: [], levelUps: undefined, next: undefined };
     const words = draw(renderDoneMoment(last, 'en'));
     expect(words).toContain('4/4 missions · all done!');
     expect(words).toContain('Moved on without the checks.');

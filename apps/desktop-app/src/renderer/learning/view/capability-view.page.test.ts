@@ -708,15 +708,15 @@ test('drops a result that arrives after a sign-out', async () => {
 
 test('opens the work in the folder of the finished mission, even if the student has left it', async () => {
   const enterPackFolder = vi.fn(async () => 'moved' as const);
-  const enterWork = vi.fn(() => expect(enterPackFolder).toHaveBeenCalledExactlyOnceWith('a'));
-  const { el, zolt, main, press, cardShows } = start({ enterPackFolder, enterWork });
+  const showGame = vi.fn(() => expect(enterPackFolder).toHaveBeenCalledExactlyOnceWith('a'));
+  const { el, zolt, main, press, cardShows } = start({ enterPackFolder, showGame });
   await cardShows('Mission a-1');
   vi.mocked(zolt.learningCompleteMission).mockResolvedValue({ levelUps: [], evidence: [] });
   press('complete-mission');
   Object.assign(main.scope, { scope: '/p/b', packId: 'b' });
   await vi.waitFor(() => expect(el.doneMomentDialog.open).toBe(true));
   press('show-game', el.doneMomentDialog);
-  await vi.waitFor(() => expect(enterWork).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(showGame).toHaveBeenCalledOnce());
 });
 
 test('completing a mission does not end another one that the student has opened meanwhile', async () => {

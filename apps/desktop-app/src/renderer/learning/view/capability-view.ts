@@ -91,7 +91,7 @@ export function createCapabilityView(options: CapabilityViewOptions, el: PageEle
     el.lobbySpacesClose.addEventListener('click', () => el.lobbySpacesDialog.close());
     el.lobbyTrigger.addEventListener('click', () => {
       state.hubSpace = spaceOfFolder(options.folderPackId?.(), state.hubSpace); // the space whose name is on the button
-      state.lobbyView = 'hub';
+      state.doorFloor = 'hub';
       void refreshAll();
       view.showScreen('lobby');
     });
@@ -142,7 +142,7 @@ export function createCapabilityView(options: CapabilityViewOptions, el: PageEle
       void refreshAll().then(resumeCompletion);
     },
     openLobby() {
-      state.lobbyView = 'hub';
+      state.doorFloor = 'hub';
       state.stateLoaded = false;
       void refreshAll();
       view.showScreen('lobby');

@@ -15,7 +15,7 @@ export function showDoneMoment(state: ViewState, dialog: HTMLDialogElement, loca
     done: countDone(pack, completedMissions),
     total: pack.missions.length,
     levelUps,
-    finishedInSession: pack.missions.filter(({ id }) => locallyCompleted.has(id)),
+    thisSitting: pack.missions.filter(({ id }) => locallyCompleted.has(id)),
     next: nextUp?.pack === pack ? nextUp.mission : undefined,
     cover: covers[pack.id],
   };

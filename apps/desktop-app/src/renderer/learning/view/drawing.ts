@@ -25,7 +25,7 @@ export interface Drawing {
   redraw(): void;
   renderCard(): void;
   /** `focus` is for a newly opened view: scrolls to the top and focuses the title. */
-  renderLobby(options?: { focus: boolean }): void;
+  renderHome(options?: { focus: boolean }): void;
   renderSkills(): void;
   /** Shows whether a job is running: dims the other buttons and adds a spinner to the clicked one. */
   showBusy(): void;
@@ -56,7 +56,7 @@ export function createDrawing(
 
   function redraw(): void {
     attempt(renderCard);
-    attempt(renderLobby);
+    attempt(renderHome);
   }
 
   function renderCard(): void {
@@ -122,7 +122,7 @@ export function createDrawing(
     };
   }
 
-  function renderLobby({ focus } = { focus: false }): void {
+  function renderHome({ focus } = { focus: false }): void {
     const title = spaceTitle(spaceOfFolder(options.folderPackId?.(), state.hubSpace));
     lobbyTriggerLabel.textContent = title;
     lobbyTrigger.title = title;
@@ -146,7 +146,7 @@ export function createDrawing(
 
   function lobbyMarkup(): string {
     if (!state.stateLoaded) return renderHubSkeleton(options.locale(), state.hubSpace);
-    const pack = state.lobbyView === 'map' ? findPack(state.mapPackId) : undefined;
+    const pack = state.doorFloor === 'map' ? findPack(state.mapPackId) : undefined;
     return pack ? renderMissionMap(pack, hubState()) : renderHub(hubState());
   }
 
@@ -203,7 +203,7 @@ export function createDrawing(
   return {
     redraw,
     renderCard,
-    renderLobby,
+    renderHome,
     renderSkills() {
       const list = renderCapabilityList(state.states, options.locale(), isProgressUnknown());
       drawInto(el.learningMapBody, list);
@@ -213,7 +213,7 @@ export function createDrawing(
       options.onScreenChanged?.(screen);
       state.stopConfirmRunId = undefined;
       renderCard();
-      if (screen === 'lobby') renderLobby({ focus: true });
+      if (screen === 'lobby') renderHome({ focus: true });
       else recoverFocus();
     },
     closeDoneMoment,

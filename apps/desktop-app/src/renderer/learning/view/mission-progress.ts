@@ -33,9 +33,9 @@ export function createMissionProgress(
   const flagsOf = ({ missionRunId }: NowMission) => readStageFlags(storage, missionRunId);
 
   function putWorkOnStage(userInitiated: boolean): void {
-    const { enterWork, showWork } = options;
+    const { showGame, showWork } = options;
     state.lessonOnStage = false;
-    (userInitiated ? (enterWork ?? showWork) : (showWork ?? enterWork))?.();
+    (userInitiated ? (showGame ?? showWork) : (showWork ?? showGame))?.();
   }
 
   return {

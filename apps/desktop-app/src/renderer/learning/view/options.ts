@@ -25,7 +25,7 @@ export interface CapabilityViewOptions {
   /** The tab that is open beside the chat. */
   currentPaneTab?(): PaneTab | undefined;
   /** Shows the student's work and moves the focus there. Call this only if the student asked for it. */
-  enterWork?(): void;
+  showGame?(): void;
   /** Called whenever the now card is rendered, even if the mission is still the same. */
   onActiveMissionChanged?(
     /** Also true while the dialog about a finished mission is open. */

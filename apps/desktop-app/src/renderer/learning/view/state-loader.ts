@@ -35,7 +35,7 @@ const RETRY_MS = 15_000;
 export function createStateLoader(
   state: ViewState,
   options: CapabilityViewOptions,
-  { redraw, renderLobby, renderSkills }: Drawing,
+  { redraw, renderHome, renderSkills }: Drawing,
   { showToast }: Toast,
   answers: Answers,
   curriculumLoaded: Promise<void>,
@@ -68,11 +68,11 @@ export function createStateLoader(
     const isNewest = learned !== undefined && !learned.stale;
     state.isProgressRead ||= isNewest;
     renderSkills();
-    renderLobby();
+    renderHome();
 
     await coversRead;
     if (signal.aborted) return;
-    renderLobby();
+    renderHome();
     if (isNewest) return;
     if (learned && !isPatient)
       await refreshState(true); // the learning service may just be slow

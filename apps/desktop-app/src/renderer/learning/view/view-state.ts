@@ -72,7 +72,7 @@ export interface ViewState {
   /** Ids of the packs that have a folder on this computer. */
   packsWithFolder: ReadonlySet<string>;
 
-  lobbyView: 'hub' | 'map';
+  doorFloor: 'hub' | 'map';
   hubSpace: SpaceDef['id'];
   mapPackId: string | undefined;
 
@@ -116,7 +116,7 @@ export const initialViewState = () =>
     unlockFacts: undefined,
     covers: {},
     packsWithFolder: new Set(),
-    lobbyView: 'hub',
+    doorFloor: 'hub',
     hubSpace: 'academy',
     mapPackId: undefined,
     collapsedRuns: new Set(),

@@ -167,10 +167,10 @@ export function createActions(view: LearningView): Actions {
     view.renderCard();
   }
 
-  function showLobbyView(lobbyView: typeof state.lobbyView): void {
-    state.lobbyView = lobbyView;
+  function showLobbyView(doorFloor: typeof state.doorFloor): void {
+    state.doorFloor = doorFloor;
     state.stopConfirmRunId = undefined;
-    view.renderLobby({ focus: true });
+    view.renderHome({ focus: true });
   }
 
   function enterSpace({ dataset }: HTMLElement): void {
