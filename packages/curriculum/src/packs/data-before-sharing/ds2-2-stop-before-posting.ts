@@ -93,7 +93,7 @@ export const STOP_BEFORE_POSTING: Mission = {
     ],
     [
       '4. 이 글 끝의 답 칸에 세 줄을 적고 **저장**을 눌러요. 어디에 사는지는 쓰지 않아요.',
-      '4. Write three lines in the answer box at the bottom and press **Save**. Don’t write where you live.',
+      '4. Write three lines in the answer box below and press **Save**. Don’t write where you live.',
     ],
     ['   - **빠진 것**', '   - **What’s missing**'],
     ['   - **손해를 볼 수 있는 사람이나 곳**', '   - **People or places that could lose out**'],

@@ -93,7 +93,7 @@ export const POST_NO_NAMES: Mission = {
     ['   - 밑에 있는 글은 무슨 이야기를 하나요?', '   - What are the posts underneath about?'],
     [
       '3. 누구의 기록인지 알 수 있을까요? 이 글 끝의 답 칸에 짐작과 까닭을 적고 **저장**을 눌러요. 정답은 없어요.',
-      '3. Could anyone tell whose records these are? Write your guess and why in the answer box at the bottom, then press **Save**. There’s no right answer.',
+      '3. Could anyone tell whose records these are? Write your guess and why in the answer box below, then press **Save**. There’s no right answer.',
     ],
     BLANK,
     [

@@ -126,7 +126,7 @@ export const MATCH_BY_HAND: Mission = {
     ],
     [
       '3. 이 글 끝의 답 칸에 다섯 줄을 적고 **저장**을 눌러요.',
-      '3. Write five lines in the answer box at the bottom and press **Save**.',
+      '3. Write five lines in the answer box below and press **Save**.',
     ],
     ['   - **쓴 단서**', '   - **Clues I used**'],
     [

@@ -79,7 +79,7 @@ export const SHARING_RULES: Mission = {
     ],
     [
       '2. 게시판을 본 이웃에게 무엇을 알려 주고 싶은지 정해요. 그리고 이 글 끝의 답 칸에 규칙을 적고 **저장**을 눌러요. 칸 이름은 자전거 표에 있는 그대로 써요.',
-      '2. Decide what neighbours should learn from the board. Then write your rules in the answer box at the bottom and press **Save**. Use the column names of the bike table, or their English meaning.',
+      '2. Decide what neighbours should learn from the board. Then write your rules in the answer box below and press **Save**. Use the column names of the bike table, or their English meaning.',
     ],
     ['   - **뺄 칸**: 통째로 없앨 칸의 이름', '   - **Columns to drop**: the ones that go completely'],
     ['   - **표의 가로줄과 세로줄**', '   - **Rows and columns of the table**'],

@@ -103,7 +103,7 @@ export const TRY_AGAIN: Mission = {
     ],
     [
       '4. 이 글 끝의 답 칸에 다섯 줄을 적고 **저장**을 눌러요. 모두 페이지에 올라가요. 기록번호, 몇 번째 줄인지, 분까지 적힌 시각은 쓰지 않아요.',
-      '4. Write five lines in the answer box at the bottom and press **Save**. All of it goes on the page, so leave out record numbers, row numbers and times to the minute.',
+      '4. Write five lines in the answer box below and press **Save**. All of it goes on the page, so leave out record numbers, row numbers and times to the minute.',
     ],
     ['   - **맞춰 본 단서**: 종류만', '   - **Clues I tried**: only the kind of clue'],
     ['   - **다시 찾았나**', '   - **Found again**'],

@@ -151,7 +151,7 @@ export const SIGNUP_SCREEN: Mission = {
     ],
     [
       '3. 수업을 하기 전에, 이 글 끝의 답 칸 첫 줄에 마음에 걸리는 것을 적고 **저장**을 눌러요.',
-      '3. Before the lesson, write what bothers you on the first line of the answer box at the bottom. Press **Save**.',
+      '3. Before the lesson, write what bothers you on the first line of the answer box below. Press **Save**.',
     ],
     [
       '4. **수업 보기**를 누르고, 다른 앱의 가입 화면에서 속임수를 찾아요. 카드 두 장도 해 봐요.',

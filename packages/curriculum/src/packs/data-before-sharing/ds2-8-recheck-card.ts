@@ -83,7 +83,7 @@ export const RECHECK_CARD: Mission = {
     ],
     [
       '4. 이 글 끝의 답 칸에 다섯 줄을 적고 **저장**을 눌러요. 모두 페이지에 올라가요.',
-      '4. Write five lines in the answer box at the bottom and press **Save**. All of it goes on the page.',
+      '4. Write five lines in the answer box below and press **Save**. All of it goes on the page.',
     ],
     ['   - **점검 질문**', '   - **My check questions**'],
     [

@@ -65,7 +65,7 @@ export const WHAT_IS_ODD: Mission = {
     ['   - 모든 줄이 같은 종류의 기록인가요?', '   - Is every row the same kind of record?'],
     [
       '3. 이 글 끝의 답 칸에 마음에 걸리는 것을 내 말로 적고 **저장**을 눌러요. 한 줄이면 돼요. 뭐가 이상한지 잘 모르겠으면 그렇게 써도 돼요.',
-      '3. What bothers you? Write it in your own words in the answer box at the bottom and press **Save**. One line will do. If you can’t tell what’s off, write that.',
+      '3. What bothers you? Write it in your own words in the answer box below and press **Save**. One line will do. If you can’t tell what’s off, write that.',
     ],
     ['4. 채팅에 이 문장을 보내요.', '4. Send this sentence in the chat.'],
     BLANK,

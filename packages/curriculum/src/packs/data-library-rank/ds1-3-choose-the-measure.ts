@@ -91,7 +91,7 @@ export const CHOOSE_THE_MEASURE: Mission = {
     ],
     [
       '2. 이 글 끝의 답 칸에 다섯 줄을 적고 **저장**을 눌러요.',
-      '2. Write five lines in the answer box at the bottom and press **Save**.',
+      '2. Write five lines in the answer box below and press **Save**.',
     ],
     ['   - **질문**: 무엇을 알고 싶은지', '   - **Question**: what you want to know'],
     [

@@ -90,7 +90,7 @@ export const CHECK_ONE_NUMBER: Mission = {
     ['   ☐ 1등과 2등은 얼마나 차이 나나요?', '   ☐ How far apart are first and second place?'],
     [
       '5. 이 글 끝의 답 칸에 네 줄을 적고 **저장**을 눌러요.',
-      '5. Write four lines in the answer box at the bottom and press **Save**.',
+      '5. Write four lines in the answer box below and press **Save**.',
     ],
     ['   - **내 셈**: 고른 줄과 식', '   - **My calculation**: the row you picked and how you worked it out'],
     ['   - **페이지와 비교**: 같은지 다른지', '   - **Compared with the page**: the same or not'],

@@ -89,7 +89,7 @@ export const THREE_SHAPES: Mission = {
     BLANK,
     [
       '3. **결과물 열기**를 눌러요. A, B, C는 각각 어떤 모양인가요? 이 글 끝의 답 칸에 적고 **저장**을 눌러요.',
-      '3. Press **Open my work**. Which shape is which? Write it in the answer box at the bottom and press **Save**.',
+      '3. Press **Open my work**. Which shape is which? Write it in the answer box below and press **Save**.',
     ],
     [
       '   - **모양 A**, **모양 B**, **모양 C**: 어떤 모양인지, 왜 그렇게 봤는지',

@@ -85,7 +85,7 @@ export const WHERE_FROM: Mission = {
     ['   - 이 표에 없는 것은 무엇인가요?', '   - What isn’t in the table?'],
     [
       '3. 이 글 끝의 답 칸에 세 줄을 적고 **저장**을 눌러요.',
-      '3. Write three lines in the answer box at the bottom and press **Save**.',
+      '3. Write three lines in the answer box below and press **Save**.',
     ],
     ['   - **낸 곳과 기간**', '   - **Publisher and period**'],
     ['   - **바뀐 것 하나**', '   - **One thing that was changed**'],

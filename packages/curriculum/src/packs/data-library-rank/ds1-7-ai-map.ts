@@ -66,7 +66,7 @@ export const AI_MAP: Mission = {
     ],
     [
       '2. 이 글 끝의 답 칸에 세 줄을 적고 **저장**을 눌러요.',
-      '2. Write three lines in the answer box at the bottom and press **Save**.',
+      '2. Write three lines in the answer box below and press **Save**.',
     ],
     [
       '   - **AI와 머신러닝**: 둘이 어떤 관계인지 내 말로',

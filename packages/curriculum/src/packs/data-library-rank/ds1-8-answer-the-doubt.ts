@@ -70,7 +70,7 @@ export const ANSWER_THE_DOUBT: Mission = {
     ],
     [
       '2. 이 글 끝의 답 칸에 네 줄을 적고 **저장**을 눌러요.',
-      '2. Write four lines in the answer box at the bottom and press **Save**.',
+      '2. Write four lines in the answer box below and press **Save**.',
     ],
     [
       '   - **내 답**: 어디가 1등인지, 무엇으로 셌고 무엇을 왜 뺐는지',

@@ -94,10 +94,7 @@ export const WHICH_SUMS_MEAN: Mission = {
       '   - 같은 칸에서 두 값을 골라 빼면, 그 수에도 뜻이 있나요?',
       '   - Take two values from that column and subtract one from the other. Does the result mean anything?',
     ],
-    [
-      '2. 이 글 끝의 답 칸에 첫 두 줄을 적어요.',
-      '2. Write the first two lines in the answer box at the bottom.',
-    ],
+    ['2. 이 글 끝의 답 칸에 첫 두 줄을 적어요.', '2. Write the first two lines in the answer box below.'],
     ['   - **말이 되는 합계**', '   - **Totals that make sense**'],
     ['   - **말이 안 되는 합계**: 왜 그런지도', '   - **Totals that don’t**: and why'],
     [

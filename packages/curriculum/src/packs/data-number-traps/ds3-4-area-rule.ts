@@ -89,7 +89,7 @@ export const AREA_RULE: Mission = {
     ],
     [
       '3. 이 글 끝의 답 칸에 네 줄을 적고 **저장**을 눌러요.',
-      '3. Write four lines in the answer box at the bottom and press **Save**.',
+      '3. Write four lines in the answer box below and press **Save**.',
     ],
     ['   - **마음에 걸리는 줄**: 왜 그런지도', '   - **Rows that bother me**: and why'],
     [

@@ -84,7 +84,7 @@ export const MY_COUNT_RULE: Mission = {
     ],
     [
       '3. 이 글 끝의 답 칸에 다섯 줄을 적고 **저장**을 눌러요.',
-      '3. Write five lines in the answer box at the bottom and press **Save**.',
+      '3. Write five lines in the answer box below and press **Save**.',
     ],
     [
       `   - **${NAME_LINE.ko}**: 무엇을 셀지. 분수여도 되고 다른 것이어도 돼요.`,

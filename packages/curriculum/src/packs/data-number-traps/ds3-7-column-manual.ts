@@ -108,7 +108,7 @@ export const COLUMN_MANUAL: Mission = {
     ],
     [
       '3. 이 글 끝의 답 칸에 다섯 줄을 적고 **저장**을 눌러요. 칸 이름은 표에 있는 대로 써요: `연번`, `공원명`, `면적`, `개원일`, `주요시설`, `지역`.',
-      '3. Write five lines in the answer box at the bottom and press **Save**. Use the column names as they are: `연번` (number), `공원명` (park), `면적` (area), `개원일` (opened), `주요시설` (facilities), `지역` (district).',
+      '3. Write five lines in the answer box below and press **Save**. Use the column names as they are: `연번` (number), `공원명` (park), `면적` (area), `개원일` (opened), `주요시설` (facilities), `지역` (district).',
     ],
     ['   - **칸의 뜻**: 칸마다 무엇을 적었는지', '   - **What the columns mean**: each of the six'],
     [`   - **${ADD_LINE.ko}**`, `   - **${ADD_LINE.en}**`],

@@ -73,7 +73,7 @@ export const CLOSE_NOTEBOOK: Mission = {
     ],
     [
       '4. 이 글 끝의 답 칸에 다섯 줄을 적고 **저장**을 눌러요.',
-      '4. Write five lines in the answer box at the bottom and press **Save**.',
+      '4. Write five lines in the answer box below and press **Save**.',
     ],
     ['   - **직접 세어 본 것**', '   - **What I counted myself**'],
     [

@@ -79,7 +79,7 @@ export const LINE_UP_THE_DAYS: Mission = {
     BLANK,
     [
       '처음 답은 **평균**이에요. 모두 더한 다음 날마다 똑같이 나눠 준 값이에요. 느낌대로 이 글 끝의 답 칸에 한 줄 적고 **저장**을 눌러요.',
-      'Your first answer is the **average**, or mean: the total, shared out equally over all the days. Go by feel. Write one line in the answer box at the bottom and press **Save**.',
+      'Your first answer is the **average**, or mean: the total, shared out equally over all the days. Go by feel. Write one line in the answer box below and press **Save**.',
     ],
     BLANK,
     ['> 짐작: 31일 중 ○일', '> Guess: ___ of the 31 days'],

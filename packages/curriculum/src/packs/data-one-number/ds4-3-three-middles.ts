@@ -81,7 +81,7 @@ export const THREE_MIDDLES: Mission = {
     ],
     [
       '2. 한 달을 줄 세웠을 때 한가운데 있는 값은 평균보다 클까요, 작을까요? 이 글 끝의 답 칸에 **짐작**을 한 줄 적고 **저장**을 눌러요.',
-      '2. Think of the days lined up by size. Is the value in the very middle larger or smaller than the mean? Write your **guess** on one line in the answer box at the bottom and press **Save**.',
+      '2. Think of the days lined up by size. Is the value in the very middle larger or smaller than the mean? Write your **guess** on one line in the answer box below and press **Save**.',
     ],
     ['3. 채팅에 이 문장을 보내요.', '3. Send this in the chat.'],
     BLANK,

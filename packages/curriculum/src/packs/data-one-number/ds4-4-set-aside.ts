@@ -89,7 +89,7 @@ export const SET_ASIDE: Mission = {
     BLANK,
     [
       '2. 이 글 끝의 답 칸에 두 줄을 적고 **저장**을 눌러요.',
-      '2. Write two lines in the answer box at the bottom and press **Save**.',
+      '2. Write two lines in the answer box below and press **Save**.',
     ],
     ['   - **뺄 날과 까닭**', '   - **Days to leave out, and why**'],
     [

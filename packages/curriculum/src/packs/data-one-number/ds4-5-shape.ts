@@ -86,7 +86,7 @@ export const SHAPE: Mission = {
     ],
     [
       '2. 8월의 평균은 3월보다 클까요, 작을까요? 하루하루의 값은 더 흩어져 있을까요, 모여 있을까요? 이 글 끝의 답 칸에 **짐작**을 한 줄 적고 **저장**을 눌러요.',
-      '2. Is August’s mean larger or smaller than March’s? Are its days more spread out or closer together? Write your **guess** on one line in the answer box at the bottom and press **Save**.',
+      '2. Is August’s mean larger or smaller than March’s? Are its days more spread out or closer together? Write your **guess** on one line in the answer box below and press **Save**.',
     ],
     ['3. 채팅에 이 문장을 보내요.', '3. Send this in the chat.'],
     BLANK,

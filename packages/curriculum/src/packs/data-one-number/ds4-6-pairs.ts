@@ -76,7 +76,7 @@ export const PAIRS: Mission = {
     ],
     [
       '2. 미세먼지가 많은 날에는 초미세먼지도 많았을까요, 적었을까요, 상관없었을까요? 이 글 끝의 답 칸에 **짐작**을 한 줄 적고 **저장**을 눌러요.',
-      '2. On days with a lot of fine dust, was there also more of the finer kind (PM2.5), or less, or did it make no difference? Write your **guess** on one line in the answer box at the bottom and press **Save**.',
+      '2. On days with a lot of fine dust, was there also more of the finer kind (PM2.5), or less, or did it make no difference? Write your **guess** on one line in the answer box below and press **Save**.',
     ],
     ['3. 채팅에 이 문장을 보내요.', '3. Send this in the chat.'],
     BLANK,

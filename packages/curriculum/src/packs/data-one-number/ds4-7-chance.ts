@@ -84,7 +84,7 @@ export const CHANCE: Mission = {
     ],
     [
       '2. 2024년 열두 달 가운데 평일 평균이 주말 평균보다 높았던 달은 몇 달일까요? 이 글 끝의 답 칸에 **짐작**을 한 줄 적고 **저장**을 눌러요.',
-      '2. In how many of the twelve months of 2024 was the weekday mean higher than the weekend mean? Write your **guess** on one line in the answer box at the bottom and press **Save**.',
+      '2. In how many of the twelve months of 2024 was the weekday mean higher than the weekend mean? Write your **guess** on one line in the answer box below and press **Save**.',
     ],
     ['3. 채팅에 이 문장을 보내요.', '3. Send this in the chat.'],
     BLANK,

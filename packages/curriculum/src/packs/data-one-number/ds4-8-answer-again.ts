@@ -72,7 +72,7 @@ export const ANSWER_AGAIN: Mission = {
     ],
     [
       '2. 이 글 끝의 답 칸에 다섯 줄을 적고 **저장**을 눌러요.',
-      '2. Write five lines in the answer box at the bottom and press **Save**.',
+      '2. Write five lines in the answer box below and press **Save**.',
     ],
     [
       '   - **다시 쓴 답**: 3월이 어땠는지. 숫자는 여러 개여도 돼요.',

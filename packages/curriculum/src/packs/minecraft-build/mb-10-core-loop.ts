@@ -38,7 +38,7 @@ export const CORE_LOOP: Mission = {
     BLANK,
     [
       '1. 인벤토리의 규칙을 이 글 끝의 답 칸에 적고 **저장**을 눌러요. 이 아홉 줄에서 시작해 내 게임에 맞게 바꿔도 돼요.',
-      '1. In the answer box at the bottom, write the rules of your inventory, then press **Save**. You can start from these nine and change them to suit your game.',
+      '1. In the answer box below, write the rules of your inventory, then press **Save**. You can start from these nine and change them to suit your game.',
     ],
     BLANK,
     ['- 블록을 부수면 그 블록을 1개 얻는다.', '- Breaking a block gives me one of that block.'],

@@ -40,7 +40,7 @@ export const CRAFTING: Mission = {
     BLANK,
     [
       '1. 크래프팅의 규칙을 이 글 끝의 답 칸에 적고 **저장**을 눌러요. 이 열한 줄에서 시작해도 돼요.',
-      '1. In the answer box at the bottom, write your crafting rules, then press **Save**. You can start from these eleven.',
+      '1. In the answer box below, write your crafting rules, then press **Save**. You can start from these eleven.',
     ],
     BLANK,
     ['- E로 여는 인벤토리 안에 만드는 곳이 있다.', '- The inventory that E opens has a place for crafting.'],

@@ -56,7 +56,7 @@ export const LOOK_AT_THE_CODE: Mission = {
     BLANK,
     [
       '3. 이 글 끝의 답 칸에 네 가지를 적고 **저장**을 눌러요. 붙여 넣지 말고 내 말로 써요.',
-      '3. Write four things in the answer box at the bottom and press **Save**. Use your own words, no pasting.',
+      '3. Write four things in the answer box below and press **Save**. Use your own words, no pasting.',
     ],
     ['   - HTML이 만든 것 하나', '   - one thing that HTML makes'],
     ['   - CSS가 꾸민 것 하나', '   - one thing that CSS styles'],

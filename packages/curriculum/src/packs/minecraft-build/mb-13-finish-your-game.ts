@@ -36,7 +36,7 @@ export const FINISH_YOUR_GAME: Mission = {
     BLANK,
     [
       '1. 이 글 끝의 답 칸에 세 가지를 적고 **저장**을 눌러요. 바꿀 것은 한 개에서 세 개면 돼요. 많이 시작하는 것보다 정한 것을 끝내는 게 나아요.',
-      '1. Write three things in the answer box at the bottom and press **Save**. One to three changes are enough: it’s better to finish a few than to start a lot.',
+      '1. Write three things in the answer box below and press **Save**. One to three changes are enough: it’s better to finish a few than to start a lot.',
     ],
     ['   - **더할 것**', '   - **What I’ll add**'],
     ['   - **바꿀 것**', '   - **What I’ll change**'],

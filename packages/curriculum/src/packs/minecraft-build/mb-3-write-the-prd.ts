@@ -45,7 +45,7 @@ export const WRITE_THE_PRD: Mission = {
     BLANK,
     [
       '1. 지난 메모(**파일** 탭의 `wish.md`)를 보면서 이 글 끝의 답 칸에 네 가지를 적고 **저장**을 눌러요.',
-      '1. Look at your note (`wish.md` in the **Files** tab). In the answer box at the bottom, write these four things, then press **Save**.',
+      '1. Look at your note (`wish.md` in the **Files** tab). In the answer box below, write these four things, then press **Save**.',
     ],
     ['   - **게임**: 어떤 게임인지 한 문장으로', '   - **Game**: what it is, in one sentence'],
     ['   - **할 수 있는 것**: 플레이어가 하는 행동', '   - **What you can do**: the player’s actions'],

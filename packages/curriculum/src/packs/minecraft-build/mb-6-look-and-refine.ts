@@ -52,7 +52,7 @@ export const LOOK_AND_REFINE: Mission = {
     BLANK,
     [
       '2. 가장 거슬리는 것 하나를 골라요. 이 글 끝의 답 칸에서 그 문장을 고치거나 한 줄을 더하고 **저장**을 눌러요.',
-      '2. Pick the one thing that bothers you most. In the answer box at the bottom, change its sentence or add a line, then press **Save**.',
+      '2. Pick the one thing that bothers you most. In the answer box below, change its sentence or add a line, then press **Save**.',
     ],
     BLANK,
     ['❌ 빛이 이상해.', '❌ The light is weird.'],

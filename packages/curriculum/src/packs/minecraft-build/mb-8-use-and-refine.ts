@@ -53,7 +53,7 @@ export const USE_AND_REFINE: Mission = {
     BLANK,
     [
       '3. 이 글 끝의 답 칸에 지난번 글이 들어 있어요. 그 끝에 더하고 **저장**을 눌러요.',
-      '3. What you wrote last time is in the answer box at the bottom. Add your sentences at the end and press **Save**.',
+      '3. What you wrote last time is in the answer box below. Add your sentences at the end and press **Save**.',
     ],
     ['4. 채팅에 이 문장을 보내요.', '4. Send this sentence in the chat.'],
     BLANK,

@@ -33,7 +33,7 @@ export const MY_PROBLEM: Mission = {
     BLANK,
     [
       '1. 요즘 나를 불편하게 한 일을 떠올리고, 이 글 끝의 답 칸에 네 줄로 적은 다음 **저장**을 눌러요. AI는 이 네 줄만 읽어요.',
-      '1. Think of something that has bothered you lately. In the answer box at the bottom, write it in four lines, then press **Save**. These four lines are all the AI gets.',
+      '1. Think of something that has bothered you lately. In the answer box below, write it in four lines, then press **Save**. These four lines are all the AI gets.',
     ],
     ['   - **분야**', '   - **Field**'],
     [

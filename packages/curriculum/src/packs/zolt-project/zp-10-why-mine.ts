@@ -38,7 +38,7 @@ export const WHY_MINE: Mission = {
     BLANK,
     [
       '1. 이 글 끝의 답 칸에 다섯 줄을 적고 **저장**을 눌러요.',
-      '1. Write five lines in the answer box at the bottom and press **Save**.',
+      '1. Write five lines in the answer box below and press **Save**.',
     ],
     [
       '   - **무엇이 나아지나**: ‘이걸 쓰면 ___가 ___를 더 잘할 수 있어요.’ 첫 줄이 페이지에 올라가요.',

@@ -47,7 +47,7 @@ export const SHOW_AND_FIX: Mission = {
       ],
       [
         '3. 들은 말 중 **하나만** 골라요. 제일 많이 들은 말이나, 제일 뜨끔했던 말이요. 이 글 끝의 답 칸에 네 줄까지 적고 **저장**을 눌러요.',
-        '3. Pick **just one** of the things you heard: the one that came up most, or the one that hit hardest. Fill in the first four lines in the answer box at the bottom and press **Save**.',
+        '3. Pick **just one** of the things you heard: the one that came up most, or the one that hit hardest. Fill in the first four lines in the answer box below and press **Save**.',
       ],
       ['   - **10초 시험에서 막힌 곳**', '   - **Where they got stuck in the ten-second test**'],
       [

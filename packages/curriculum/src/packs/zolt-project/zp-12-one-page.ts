@@ -39,7 +39,7 @@ export const ONE_PAGE: Mission = {
       BLANK,
       [
         '1. 이 글 끝의 답 칸에 다섯 줄을 적고 **저장**을 눌러요.',
-        '1. Write five lines in the answer box at the bottom and press **Save**.',
+        '1. Write five lines in the answer box below and press **Save**.',
       ],
       [
         '   - **문제와 만든 것**: ‘___가 ___해서, ___를 만들었어요.’',

@@ -45,7 +45,7 @@ export const WHAT_CAN_I_TRUST: Mission = {
     ],
     [
       '3. 그중 하나를 데이터로 답할 수 있는 질문으로 바꿔요. 이 글 끝의 답 칸에 세 줄을 적고 **저장**을 눌러요.',
-      '3. Turn one of them into a question that data can answer. Write three lines in the answer box at the bottom and press **Save**.',
+      '3. Turn one of them into a question that data can answer. Write three lines in the answer box below and press **Save**.',
     ],
     ['   - **화면이 사실처럼 말하는 것**', '   - **What the screen states as a fact**'],
     [

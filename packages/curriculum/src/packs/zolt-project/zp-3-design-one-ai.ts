@@ -41,7 +41,7 @@ export const DESIGN_ONE_AI: Mission = {
     ],
     [
       '2. 이 글 끝의 답 칸에 다섯 줄을 ①부터 차례로 적고 **저장**을 눌러요. AI보다 사람이 먼저예요.',
-      '2. Write five lines in the answer box at the bottom, in order from ①, and press **Save**. The person comes before the AI.',
+      '2. Write five lines in the answer box below, in order from ①, and press **Save**. The person comes before the AI.',
     ],
     ['   - **① 사람이 더 잘 판단해야 하는 것**', '   - **① What a person needs to judge better**'],
     [

@@ -57,7 +57,7 @@ export const DRY_RUN_IT: Mission = {
     ],
     [
       `4. 이 글 끝의 답 칸에 지난번 설계가 들어 있어요. 지우지 말고 맨 끝에 \`${HEADING.ko}\`이라고 쓴 다음, 그 밑에 두 줄을 채우고 **저장**을 눌러요.`,
-      `4. Your design is in the answer box at the bottom. Don’t delete it: add the line \`${HEADING.en}\` at the end, fill in two lines under it and press **Save**.`,
+      `4. Your design is in the answer box below. Don’t delete it: add the line \`${HEADING.en}\` at the end, fill in two lines under it and press **Save**.`,
     ],
     BLANK,
     '```',

@@ -72,7 +72,7 @@ export const LAND_THE_DATA: Mission = {
     ],
     [
       '3. 이 글 끝의 답 칸에 다섯 줄을 적고 **저장**을 눌러요. 마지막 줄이 제일 중요해요.',
-      '3. Write five lines in the answer box at the bottom and press **Save**. The last one matters most.',
+      '3. Write five lines in the answer box below and press **Save**. The last one matters most.',
     ],
     ['   - **이름, 낸 곳, 링크, 시기**', '   - **Name, publisher, link, date**'],
     [

@@ -40,7 +40,7 @@ export const ASK_AND_DRAW: Mission = {
     ],
     [
       '2. `question.md`의 질문을 작은 질문 두세 개로 나눠요. 이 글 끝의 답 칸에 세 줄을 적고 **저장**을 눌러요.',
-      '2. Break your question from `question.md` into two or three small ones. Write three lines in the answer box at the bottom and press **Save**.',
+      '2. Break your question from `question.md` into two or three small ones. Write three lines in the answer box below and press **Save**.',
     ],
     ['   - **큰 질문**', '   - **The big question**'],
     ['   - **작은 질문 두세 개**', '   - **Two or three small questions**'],

@@ -40,7 +40,7 @@ export const REVISE_FROM_DATA: Mission = {
     ],
     [
       `2. 이 글 끝의 답 칸에 지난번 설계가 들어 있어요. 지우지 말고 맨 끝에 \`${HEADING.ko}\`이라고 쓴 다음, 그 밑에 네 줄을 채우고 **저장**을 눌러요.`,
-      `2. Your design is in the answer box at the bottom. Don’t delete it: add the line \`${HEADING.en}\` at the end, fill in four lines under it and press **Save**.`,
+      `2. Your design is in the answer box below. Don’t delete it: add the line \`${HEADING.en}\` at the end, fill in four lines under it and press **Save**.`,
     ],
     BLANK,
     '```',

@@ -36,7 +36,7 @@ export const BUILD_THE_TOOL: Mission = {
     BLANK,
     [
       '1. 이 글 끝의 답 칸에 다섯 줄을 적고 **저장**을 눌러요.',
-      '1. Write five lines in the answer box at the bottom and press **Save**.',
+      '1. Write five lines in the answer box below and press **Save**.',
     ],
     [
       '   - **누가 언제 여는 도구인가**: ‘모두’ 말고 한 사람, 한 순간을 떠올려요.',

@@ -44,7 +44,7 @@ export const NAME_AND_LIMITS: Mission = {
     BLANK,
     [
       '1. 이 글 끝의 답 칸에 네 줄을 적고 **저장**을 눌러요.',
-      '1. Write four lines in the answer box at the bottom and press **Save**.',
+      '1. Write four lines in the answer box below and press **Save**.',
     ],
     ['   - **이름**: 무엇을 돕는지 보이게', '   - **Name**: one that shows what it helps with'],
     [
