@@ -12,7 +12,7 @@ it('lets the student kill an instance of the app that hangs, and starts in its p
   const port = await vi.waitFor(() => readPort(portFile));
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   const question = browser.contexts()[0]?.pages()[0];
-  await question?.getByRole('button', { name: /Close it|끝내고/ }).click();
+  await question?.getByRole('button', { name: /Quit Zolt|끝내고/ }).click();
 
   const second = await starting;
   expect(() => process.kill(first.pid, 0)).toThrow('ESRCH');
