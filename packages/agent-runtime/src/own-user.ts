@@ -21,8 +21,8 @@ export function forOwnUser(answer: RequestListener): RequestListener {
 /** How often to search the list of connections, which may lack one while others open and close. */
 const MAX_ATTEMPTS = 3;
 /**
- * Errors that mean that the system has no list of connections or does not show it. After any other error, the request
- * is refused: an attacker could cause such errors, for example with too many open files.
+ * Errors that mean that the system has no list of connections or does not show it. Any other error counts as a failed
+ * attempt, not as permission: an attacker could cause such errors, for example with too many open files.
  */
 const NO_LIST_ERRORS = ['ENOENT', 'EACCES', 'EPERM'];
 const ROOT = 0;

@@ -62,7 +62,7 @@ async function compactWhenLong(run: TurnRun): Promise<void> {
 
   const tail = tailOf(messages);
   const head = messages.slice(0, -tail.length);
-  if (head.length === 0) return; // all messages belong to one answer with very many tool calls
+  if (head.length === 0) return; // an answer with very many tool calls can make the tail include all messages
   run.emit({ type: 'compaction_started', estimatedChars });
   const todos = extractLatestTodos(messages);
   let compaction: CompactionResult;

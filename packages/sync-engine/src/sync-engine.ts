@@ -323,7 +323,10 @@ export class SyncEngine extends EventEmitter<EngineEvents> {
     return this.#queues.untilWhole(projectId);
   }
 
-  /** Returns the version that contains the local files from before the platform's files last replaced them. */
+  /**
+   * Returns the version that brings back the local files which the platform's files last replaced. Several restores in
+   * a row count as one.
+   */
   async findWayBack(projectId: string): Promise<WayBack | undefined> {
     const project = this.#attached.get(projectId);
     return project && findWayBack(project);

@@ -9,7 +9,7 @@ export const UNDONE = 'undone';
 
 type JobFolder = Pick<ProjectJob, 'folder' | 'projectId'>;
 
-/** Records the version that contains the local files, before the platform's files replace them. */
+/** Records the version to which the way back leads, before the platform's files replace the local ones. */
 export function noteWayBack(
   { folder, projectId }: JobFolder,
   { id, createdAt }: Pick<FileVersionRecord, 'id' | 'createdAt'>,

@@ -79,8 +79,7 @@ export function createApprovalGateway(
         if (signal.aborted) return refusalAfterAbort(asked);
         throw error;
       });
-      // The approval applies only to the files as they were when the card opened. If a file has changed since, the call
-      // would overwrite the new text.
+      // A call that replaces or deletes a file would also remove text that was added since the card opened.
       const current = await describeChange(toolName, input, options.workspaceRoot);
       const isAsShown =
         current.replaced === replaced &&

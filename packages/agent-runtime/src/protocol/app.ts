@@ -58,7 +58,7 @@ export interface AppInfo {
   buildId: string;
   /** The operating system, such as "darwin", "win32" or "linux". */
   platform: string;
-  /** Whether the page has to show the app's menus, because the desktop has no menu bar. */
+  /** Whether the page has to show the app's menus, because the window has no menu bar. */
   menusInPage?: boolean;
   workspaceRoot: string;
   /** URL of the student's account page on the web platform. */

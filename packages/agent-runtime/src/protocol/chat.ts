@@ -130,7 +130,7 @@ export interface HydratedMessage {
   text: string;
   toolCalls: HydratedToolCall[];
   attachments?: HydratedAttachment[];
-  /** Set if the turn was stopped here. `text` then holds a note for the model only. */
+  /** Set if the app stopped the turn after too many failed commands. `text` then holds a note for the model only. */
   stopReason?: 'repair_cap';
 }
 

@@ -38,7 +38,7 @@ export interface RestoreVersionRequest {
 }
 
 export interface RestoreVersionResult {
-  /** The state just before the restore, including edits that were not pushed yet. */
+  /** The state before the restore, including edits that were not pushed yet. Several restores in a row count as one. */
   wayBackVersionId: string;
   /** The platform's files just before the restore. */
   safetyNetVersionId: string;
@@ -47,7 +47,10 @@ export interface RestoreVersionResult {
   deletedPaths: string[];
 }
 
-/** The version with the project as it was before files from the cloud last replaced local ones. */
+/**
+ * The version with the project as it was before files from the cloud last replaced local ones. Several restores in a
+ * row count as one.
+ */
 export interface WayBackPayload {
   versionId: string;
   /** ISO 8601. */

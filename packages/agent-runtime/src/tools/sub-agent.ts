@@ -13,7 +13,7 @@ import type { CatalogToolHost } from './types';
 
 /** A task for a helper: a sub-agent with its own conversation. */
 export interface AgentLaunchRequest {
-  /** Shown to the student in the chat. */
+  /** A short title for the task. */
   description: string;
   /** The helper sees only this text, not the agent's conversation. */
   prompt: string;

@@ -54,7 +54,7 @@ it('counts text and JSON, but neither pictures nor unknown blocks', () => {
   expect(estimateConversationChars([...head, unknown])).toBe([...texts, ...results].join('').length);
 });
 
-it('writes all blocks to the transcript in order, and cuts only tool results', () => {
+it('writes the transcript in order, and cuts only tool results', () => {
   expect(renderHeadTranscript(head, 10).split('\n')).toEqual([
     '[user] Hello',
     'there',

@@ -71,7 +71,10 @@ export class ZoltIgnorer {
     return new ZoltIgnorer(await readIgnoreLines(folder));
   }
 
-  /** Does not check the folders above `relPath`: a caller that walks a tree must skip ignored folders itself. */
+  /**
+   * Also true below an ignored folder, unless a later `!` pattern matches the path. A caller that walks a tree must skip
+   * ignored folders itself.
+   */
   isIgnored(relPath: string, isFolder = false): boolean {
     const path = relPath.replaceAll('\\', '/').replace(/^\.\//, '');
     if (path === '' || path === '.') return false;

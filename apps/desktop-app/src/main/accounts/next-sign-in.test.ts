@@ -39,7 +39,7 @@ it('finds a student’s work again after a sign-in during which the service did 
   services.disturb(({ path }) => (path === '/v2/me' ? 'lost' : undefined));
   const first = await start();
   const { workspaceRoot } = await first.ask('APP_INFO');
-  expect(first.shell.persons).toEqual([null]); // null keeps what pages have stored, since it may be the student's own
+  expect(first.shell.persons).toEqual([null]); // null clears only cookies: other data may be the student's own
   await writeFile(join(workspaceRoot, 'cats.txt'), 'meow');
   await first.ask('SEND_MESSAGE', { text: 'hello' });
   const run = await first.ask('LEARNING_START_MISSION', sampleMission);

@@ -48,7 +48,7 @@ export interface SessionOptions {
   focusWindow(): void;
   /** Revokes the access of all paired web pages. */
   forgetPairings(): void;
-  /** Clears what preview pages have stored for another account. Null while the account is unknown. */
+  /** Protects what preview pages have stored for one account from the next. Null while the account is unknown. */
   setPerson(accountKey: string | null): Promise<void>;
 }
 

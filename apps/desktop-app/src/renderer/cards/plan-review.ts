@@ -13,7 +13,10 @@ export interface PlanReview {
   /** Shows the plan for review. If the card already shows this revision, the student's text stays. */
   update(plan: PlanReadyPayload): void;
   setStatus(change: Omit<PlanStatusPayload, 'conversationId' | 'planId' | 'revision'>): void;
-  /** Saves the student's changes and disables the card. Resolves to false if changes would be lost. */
+  /**
+   * Saves the student's changes and disables the card. Resolves to false if that fails. While more decisions are
+   * needed, a refused save counts as a success.
+   */
   flushAndLock(): Promise<boolean>;
   unlock(): void;
   /** Call this when the card is removed. The last changes are still saved. */

@@ -195,7 +195,7 @@ it.each<[string, PlanReadyPayload, { updated: boolean } | Error, boolean]>([
   ['is refused', plan, { updated: false }, false],
   ['cannot be sent', plan, new Error('gone'), false],
   ['is refused while more decisions are needed', { ...plan, block }, { updated: false }, true],
-])('lets the student leave only if no changes are lost: the text %s', async (_, shown, answer, leaves) => {
+])('stays only if a plan under review cannot be saved: the text %s', async (_, shown, answer, leaves) => {
   const card = open(shown);
   const { updatePlanDraft } = card.page.zolt;
   if (answer instanceof Error) vi.mocked(updatePlanDraft).mockRejectedValue(answer);

@@ -116,7 +116,7 @@ export function createHistory(
     if (terminalEvent?.type === 'turn_completed' && !last?.stopReason) {
       page.column.appendTruncationNotice(terminalEvent.stopReason);
     }
-    // A finished turn ends with an answer. Without one, the student left the project or the app during the turn.
+    // A finished turn ends with an answer. Without one, the turn has failed, or the student stopped it or left.
     const isCutShort = last && (last.role === 'user' || last.toolCalls.length > 0);
     if (isCutShort && !turnInFlight && !terminalEvent) {
       page.column.appendFailure(failureError('The turn ended with its host.', 'stopped'));

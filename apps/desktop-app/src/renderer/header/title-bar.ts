@@ -1,7 +1,7 @@
 import type { Needs, PageModule } from '../page';
 
 /**
- * Adapts the title bar to the platform, shows the app's menus where the system has no menu bar, and runs menu actions.
+ * Adapts the title bar to the platform, shows the app's menus if the window has no menu bar, and runs menu actions.
  */
 export function createTitleBar(page: Needs<'screen'>): PageModule<object> {
   const { zolt, el } = page;

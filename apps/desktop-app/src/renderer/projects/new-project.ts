@@ -84,7 +84,7 @@ export function createNewProject(page: Needs<'column' | 'navigation'>): PageModu
           template: 'dynamic',
           visibility: 'shared',
         });
-        // A failure does no harm: the pack's starter, which is copied next, marks the folder, too.
+        // If this fails, copying the pack's starter still marks the folder, unless the pack already had another one.
         if (packId) await zolt.learningClaimPackFolder(packId, project.folderPath).catch(() => undefined);
         return project;
       },

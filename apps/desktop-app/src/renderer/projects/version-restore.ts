@@ -46,8 +46,8 @@ export function createVersionRestore(
   }
 
   /**
-   * Creates a button that brings back the files that the last restore has replaced. Another click undoes that, too: the
-   * first one may have replaced newer work of the student.
+   * Creates a button that undoes the last restore, or several in a row. Another click undoes that, too: the first one
+   * may have replaced newer work of the student.
    */
   function createUndo(versionId: string): HTMLButtonElement {
     let replaced = versionId;
@@ -91,7 +91,7 @@ export function createVersionRestore(
     return replaced;
   }
 
-  /** Returns the id of the version that undoes this restore, or undefined after a failure. */
+  /** Returns the id of the version to which an undo leads, or undefined after a failure. */
   async function restore(versionId: string): Promise<string | undefined> {
     const { signal } = page.session;
     try {

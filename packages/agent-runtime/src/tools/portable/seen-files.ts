@@ -144,7 +144,10 @@ export function createSeenFiles(root: string): SeenFiles {
   };
 }
 
-/** Returns the last line that the tool result shows in full. A line that is too long for any result counts as read. */
+/**
+ * Returns the last line that the tool result shows in full, or infinity if the result is not cut. A line that is too
+ * long for any result counts as read.
+ */
 function lastLineOf([item]: readonly ToolContentItem[], startLine: number): number {
   const [heading, ...shown] = item?.type === 'text' ? item.text.split('\n') : [];
   if (!heading?.endsWith(' [truncated]')) return ALL_LINES[1];

@@ -81,8 +81,8 @@ export const HISTORY_DIR = '.history';
 /** File that names the starter from which the project was created. */
 export const STARTER_MARKER = '.zolt-template';
 /**
- * Hidden files of the course in the project's root. The agent has no access to them, because the student would not
- * notice if they were deleted.
+ * Hidden files of the course in the project's root. The agent's file tools may not use them, and sandboxed commands may
+ * not change them, because the student would not notice if they were deleted.
  */
 export const COURSE_ENTRIES: readonly string[] = [HISTORY_DIR, STARTER_MARKER];
 

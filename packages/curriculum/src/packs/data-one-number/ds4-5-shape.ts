@@ -16,7 +16,7 @@ const PIN = pinRequest(FILE);
 /** How far a check searches in the section: two histograms come before the calculation and the note. */
 const WINDOW_CHARS = 40_000;
 
-/** What may come between two numbers: tags and a unit. The only digit allowed is the 3 of `m3` or `m<sup>3</sup>`. */
+/** Up to 80 characters between two numbers. The only digit allowed is the 3 of `m3` or `m<sup>3</sup>`. */
 const BETWEEN = String.raw`(?:\D|(?<=m|sup>?)3){1,80}?`;
 
 const GUIDANCE = text(

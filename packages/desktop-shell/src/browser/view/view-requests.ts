@@ -9,7 +9,7 @@ export interface ViewRequests {
   admit(url: string): string;
   /** Answers a request for the view's own document, or for a file. */
   answer(request: PausedRequest): Promise<void>;
-  /** Returns the URL of the last page that its server returned with status 200. */
+  /** Returns the URL of the last page that its server returned for a GET request with status 200. */
   lastFound(): string | undefined;
   toApp(url: string): string;
   /** Why the last document could not be loaded, such as "ERR_CONNECTION_REFUSED". */

@@ -9,7 +9,10 @@ import { redrawNodes } from './redraw-nodes';
 /** Renders a text that arrives in pieces. The result is the same as if the whole text were rendered at once. */
 export interface GrowingMarkdown {
   append(piece: string): void;
-  /** Shows all text so far. Only blocks that may still change are rendered again. */
+  /**
+   * Shows the text so far, except a last line whose Markdown type is still uncertain. Only blocks that may still change
+   * are rendered again.
+   */
   draw(): void;
   /** Call this when the text is complete. */
   finish(): void;
@@ -166,7 +169,10 @@ function showPlain(element: HTMLElement, text: string): void {
   appendPlain(element, text);
 }
 
-/** Splits a long text into blocks between words, because the browser lays out a whole block again whenever it grows. */
+/**
+ * Appends the text to the last block, or to a new one if the last one is long and ends with a space. The browser lays
+ * out a whole block again whenever it grows.
+ */
 function appendPlain(element: HTMLElement, text: string): void {
   const last = element.lastElementChild;
   const shown = last?.textContent ?? '';

@@ -11,7 +11,7 @@ import type { HubState } from './hub-state';
 import { bubble, node, packAttrs, primary, secondary } from './pieces';
 import { startButton } from './start-button';
 
-/** Renders one unit of the mission map. A finished unit is collapsed. */
+/** Renders one unit of the mission map. Collapses a finished unit that has a title and lacks the current mission. */
 export function renderUnit(
   unit: PackUnit,
   pack: ProjectPack,

@@ -14,7 +14,7 @@ export function renderSpacesSheet(statuses: readonly SpaceStatus[], locale: Loca
   return `<p class="dialog-note">${HUB_COPY.spacesIntro[locale]}</p>${cards.join('')}`;
 }
 
-/** Renders the card of a space. A locked card stays clickable: a click tells the student why the space is locked. */
+/** Renders the card of a space. A locked card stays clickable: a click says that the space is still being built. */
 export function renderSpaceCard({ def, gate, ready, requirements }: SpaceStatus, locale: Locale): string {
   const { id, name, verb, blurb } = def;
   const state = gate === 'locked' ? 'locked' : ready ? 'ready' : 'open';

@@ -24,7 +24,7 @@ export interface Drawing {
   /** Renders the now card and the lobby. If one fails, the other is still rendered. */
   redraw(): void;
   renderCard(): void;
-  /** `focus` is for a newly opened view: scrolls to the top and focuses the title. */
+  /** `focus` is for a newly opened view: focuses the title, and scrolls to the top or to the current mission. */
   renderHome(options?: { focus: boolean }): void;
   renderSkills(): void;
   /** Shows whether a job is running: dims the other buttons and adds a spinner to the clicked one. */

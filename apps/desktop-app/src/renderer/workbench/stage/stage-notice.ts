@@ -12,7 +12,7 @@ export interface DevServer {
 export interface StageFacts {
   url: string | undefined;
   hasFailed: boolean;
-  /** Whether the page has crashed or no longer responds. */
+  /** Whether the page has crashed, hangs or was ended by the app. */
   hasStopped: boolean;
   /** Whether the agent has started a server for the page. */
   hasServer: boolean;

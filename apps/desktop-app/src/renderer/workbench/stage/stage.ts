@@ -56,7 +56,7 @@ const PANE_BAR_PAUSE_MS = 2_000;
 interface OpenedPage {
   url: string;
   isByAgent: boolean;
-  /** Set if the agent has opened a page of the project's own server. The page disappears together with that server. */
+  /** Set if the agent has opened a page on a server of the project. The page disappears together with that server. */
   serverUrl: string | undefined;
 }
 
@@ -91,7 +91,7 @@ export function createStage(
   let hasStopped = false;
   let retries = 0;
   let isRefreshScheduled = false;
-  /** Whether files have changed since the page was loaded. */
+  /** Whether the next refresh should reload the page. */
   let isReloadNeeded = false;
   let isAgentsChange = false;
   let changesIgnoredUntil = 0;
@@ -123,7 +123,7 @@ export function createStage(
    * again, because the view may have navigated away from the URL.
    */
   function openInPreview(url: string, isByAgent = false): void {
-    // A page that the agent opens on the project's own server disappears with that server. The student's pages stay.
+    // A page that the agent opens on a server of the project disappears with that server. The student's pages stay.
     const ownUrl = serverUrl();
     const isOnServer = isByAgent && previewHostLabel(url) === previewHostLabel(ownUrl ?? '');
     folder.opened = { url, isByAgent, serverUrl: isOnServer ? ownUrl : undefined };

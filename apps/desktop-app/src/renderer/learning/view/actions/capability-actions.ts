@@ -75,7 +75,7 @@ export function createActions(view: LearningView): Actions {
       drawInto(el.lobbySpacesBody, renderSpacesSheet(view.spaces(), options.locale()));
       el.lobbySpacesDialog.showModal();
     },
-    // Must not run while a mission is starting: that mission would then continue in the free folder.
+    // Must not run while a mission is starting: the start would fail, because another folder would be open.
     'enter-free': () =>
       runExclusive(async () => {
         await options.onEnterFreeMode?.();
