@@ -17,7 +17,7 @@ require('node:http')
   });
 `;
 
-/** For tests that need the sandbox. Only sandboxed commands offer "Always allow". */
+/** For tests that need the sandbox. A command offers "Always allow" only if it is sandboxed. */
 const itIfSandboxed = it.skipIf(!canConfine);
 
 let app: RunningApp;

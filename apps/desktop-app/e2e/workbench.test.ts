@@ -94,7 +94,7 @@ it('keeps a new note when the previous project’s note arrives late', async () 
   expect(await note().inputValue()).toBe('tea');
 });
 
-/** Opens the drawer, which is closed while the project is empty, and selects a tab. */
+/** Opens the pane, which is closed while the project is empty, and selects a tab. */
 async function openDrawer(name: string): Promise<void> {
   await app.page.locator('#pane-toggle[aria-pressed="false"]').click();
   await app.page.getByRole('tab', { name }).click();

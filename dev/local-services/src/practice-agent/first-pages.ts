@@ -66,7 +66,7 @@ const FIRST_PAGES: FirstPage[] = [
   { wish: /마인크래프트|minecraft/i, file: 'index.html', content: FLAT_GAME },
 ];
 
-/** ID prefix of calls that write a page for the agent to open next. Files that the student dictates are not opened. */
+/** ID prefix of the calls that write a page and then open it. Files that the student dictates are not opened. */
 export const PAGE_CALL = 'page_';
 const LISTING_CALL = 'look_';
 

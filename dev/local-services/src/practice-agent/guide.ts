@@ -336,14 +336,14 @@ function saidByStudent(messages: ConversationMessage[]): string[] {
   return messages.filter((message) => message.role === 'user' && !isMeta(message)).map(textOf);
 }
 
-/** Returns the language of the student's latest own words. Commands are always English, so they don't count. */
+/** Returns the language of the student's latest own words. A command counts only if it contains Korean text. */
 function languageOf(said: string[]): Language {
   const isCommand = (words: string) => COMMANDS.some(({ pattern }) => pattern.test(words));
   const ownWords = said.findLast((words) => HANGUL.test(words) || !isCommand(words)) ?? '';
   return HANGUL.test(ownWords) ? 'ko' : 'en';
 }
 
-/** Returns what the student wrote: the last text block, after the texts of attached files. */
+/** Returns the last text block. In the student's messages, the texts of attached files come before it. */
 function textOf(message: ConversationMessage | undefined): string {
   const block = message?.content.findLast(({ type }) => type === 'text');
   return block?.type === 'text' ? block.text.trim() : '';
