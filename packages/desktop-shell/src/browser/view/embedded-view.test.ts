@@ -416,13 +416,20 @@ it('reloads a page with unsaved changes only when the user requests it', async (
     'window',
     'document.body.appendChild(document.createElement("iframe")).contentWindow',
   ]) {
-    await view.run(`${editor}.onbeforeunload = () => 'unsaved'; document.title = 'Draft'`);
+    await view.run(
+      `dialogs = 0; ${editor}.onbeforeunload = ({ isTrusted }) => { dialogs += isTrusted; return 'unsaved' };
+        document.title = 'Draft'`,
+    );
     await view.run('0'); // counts as user interaction, without which browsers ignore `beforeunload` in a frame
     view.reload(true);
     view.reload(true); // the page may be too busy to answer the first reload
     await view.settled();
     expect(await view.run('location.hash = "#draft"; document.title')).toBe('Draft');
     await view.settled(); // the refused reload has ended
+    const dialogs = await view.run('dialogs');
+    view.reload(true);
+    await view.settled();
+    expect(await view.run('dialogs')).toBe(dialogs); // each dialog takes the keyboard from the user
     view.reload();
     await view.settled();
     expect(await view.run('document.title')).toBe('Two');
@@ -432,6 +439,14 @@ it('reloads a page with unsaved changes only when the user requests it', async (
     view.reload(true);
     await view.settled();
   }
+  await view.run('onbeforeunload = null; document.title = "Saved"');
+  view.reload(true);
+  await view.settled();
+  expect(await view.run('document.title')).toBe('Two');
+
+  await view.run('onbeforeunload = () => "unsaved"; 0');
+  view.reload(true);
+  await view.settled();
   await view.run('location = "/level/2"; 0'); // the user leaves the page
   await expect.poll(() => view.navigation().url).toBe(`${origin}/level/2`);
 });

@@ -71,6 +71,19 @@ const LINKS_WORLD = 'shell-links';
  */
 const RELOAD_BY_GET = `try { window.history.replaceState(window.history.state, ''); location.reload() }
   catch { location.replace(location.href.split('#')[0]) }`;
+/**
+ * Asks the page's own handlers for `beforeunload`, also in its frames. Fails if a frame belongs to another site. Browsers
+ * ignore `alert` and the like during the real event.
+ */
+const HAS_UNSAVED_CHANGES = `(function hasUnsavedChanges(page) {
+  const event = page.document.createEvent('BeforeUnloadEvent');
+  event.initEvent('beforeunload', false, true);
+  const { alert, confirm, prompt } = page;
+  page.alert = page.confirm = page.prompt = () => {};
+  page.dispatchEvent(event);
+  Object.assign(page, { alert, confirm, prompt });
+  return event.defaultPrevented || event.returnValue !== '' || Array.from(page.frames).some(hasUnsavedChanges);
+})(window)`;
 
 /** A load that the app has requested, until it succeeds or fails. */
 interface Load {
@@ -133,6 +146,8 @@ export function createEmbeddedView(
   let reloading: 'asked' | 'begun' | undefined;
   /** Automatic reloads that the page can still refuse because of unsaved changes. Several can wait for a busy page. */
   let refusableReloads = 0;
+  /** Whether the page has refused the last reload. */
+  let isKept = false;
   /**
    * Whether the view is loading a URL that it has shown before. The server may not know the URL if a script made it up:
    * see `onRequest`.
@@ -291,8 +306,12 @@ export function createEmbeddedView(
     isLoading = true;
     reloading = 'asked';
     const cannotReload = failedUrl !== undefined || (await isStuck());
+    // Another attempt would take the keyboard from the user: the browser opens a dialog, even if the shell closes it.
+    const isRefused = isAutomatic && isKept && !cannotReload && (await hasUnsavedChanges());
     if (load && load !== current) return; // the app has asked for another page meanwhile
     if (!target || cannotReload) return start(url, true);
+    if (isRefused) return keepPage();
+    isKept = false;
     if (load) load.phase = 'asked'; // the load ends with the reloaded page, not with the old one
     isReturning = true;
     floodGate = createFloodGate();
@@ -300,6 +319,17 @@ export function createEmbeddedView(
     target.tell('Network.setCacheDisabled', { cacheDisabled: true });
     if (isAutomatic) refusableReloads++;
     target.tell('Runtime.evaluate', { expression: isAutomatic ? RELOAD_BY_GET : 'location.reload()' });
+  }
+
+  const hasUnsavedChanges = async () => target && runScript(target, HAS_UNSAVED_CHANGES).catch(() => false);
+
+  /** Ends an automatic reload, because the page has unsaved changes. */
+  function keepPage(): void {
+    isKept = true;
+    reloading = undefined;
+    isReturning = false;
+    useServiceWorkersAgain();
+    settle();
   }
 
   /** Called when the frame shows a new page, which may be the browser's error page. */
@@ -480,10 +510,7 @@ export function createEmbeddedView(
     refuseReload() {
       if (refusableReloads === 0) return false;
       refusableReloads--;
-      reloading = undefined;
-      isReturning = false;
-      useServiceWorkersAgain();
-      settle();
+      keepPage();
       return true;
     },
     onFlood() {
