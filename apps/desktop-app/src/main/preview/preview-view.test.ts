@@ -16,6 +16,7 @@ let turn: AbortController;
 let openedOutside: string[];
 /** URLs that the project itself serves. */
 let ownServers: string[];
+let sinceFilesChanged: number;
 /** What `tellPage` has sent to the window's page. `held` has the events of `sendToRenderer`. */
 let told: unknown[];
 let held: string[];
@@ -40,11 +41,12 @@ beforeEach(() => {
   turn = new AbortController();
   openedOutside = [];
   ownServers = [WORK];
+  sinceFilesChanged = Number.POSITIVE_INFINITY;
   told = [];
   held = [];
   preview = createPreviewView({
     getWindow: shell.windows.current,
-    sinceFilesChanged: () => Number.POSITIVE_INFINITY,
+    sinceFilesChanged: () => sinceFilesChanged,
     isOfProject: async (url) => ownServers.some((server) => url.startsWith(server)),
     readBridgeScript: () => '',
     tellPage: (_key, ...payload) => void told.push(...payload),
@@ -134,6 +136,17 @@ it('opens a web page for the agent only while the preview is visible', async () 
   expect(view().loads).toEqual([url, 'https://gone.example/', url]);
   expect(told).toEqual([expect.objectContaining({ url })]);
   preview.reloadPreviewView();
+  expect(view().loads).toEqual([WORK]);
+});
+
+it('replaces the agent’s web page with the student’s work only if a file has changed since', async () => {
+  const url = 'https://example.com/';
+  preview.showPreviewView(WORK, BOUNDS);
+  await preview.showWebPage(url, turn.signal);
+  preview.reloadPreviewView('work'); // the turn has ended
+  expect(view().loads).toEqual([url]);
+  sinceFilesChanged = 0;
+  preview.reloadPreviewView('work');
   expect(view().loads).toEqual([WORK]);
 });
 

@@ -51,7 +51,8 @@ export interface PreviewView {
   leaveFolder(): void;
   /**
    * Reloads the visible page. With "work", reloads the student's work, even behind a lesson, and marks the reload as
-   * automatic for `ShellView`. A web page that the agent has opened is replaced by the student's work.
+   * automatic for `ShellView`. The student's work then replaces a web page that the agent has opened, but an automatic
+   * reload does so only if a file has changed since.
    */
   reloadPreviewView(what?: 'work'): void;
   /** Turns pick mode on or off. The next element that the student clicks is sent to the window's page. */
@@ -121,6 +122,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
   /** Aborted when the student leaves the folder. */
   let visit = new AbortController();
   let pickMode = false;
+  let webPageOpenedAt = 0;
 
   const inFront = () => (requestedUrl !== undefined && isLessonPage(requestedUrl) ? lesson : work);
   const tellStatus = (status: PreviewViewStatus) => tellPage('PREVIEW_VIEW_STATUS', status);
@@ -309,6 +311,8 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
       if (shown.page?.kind !== 'web') {
         if (shown === work) clearPreviewConsole();
         shown.view?.reload(what === 'work');
+      } else if (what === 'work' && sinceFilesChanged() > performance.now() - webPageOpenedAt) {
+        return; // no file has changed since the agent opened the web page
       } else if (requestedUrl === undefined) {
         work.clear();
         place();
@@ -324,6 +328,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
       const signal = AbortSignal.any([visit.signal, stopped]);
       await waitForBounds();
       if (!previewBounds || signal.aborted) return { ok: false, reason: NO_PANE };
+      webPageOpenedAt = performance.now();
       if (work.page?.kind !== 'web' || work.page.url !== url) putWork(url, 'web');
       return { ok: true };
     },
