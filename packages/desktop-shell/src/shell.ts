@@ -170,7 +170,7 @@ export interface ShellView {
   settled(): Promise<void>;
   /**
    * Reloads the page and bypasses all caches. An automatic reload resubmits no form, and is cancelled if the page has
-   * unsaved changes.
+   * unsaved changes, unless the page hangs or has a dialog open.
    */
   reload(isAutomatic?: boolean): void;
   goBack(): void;

@@ -245,7 +245,10 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
     requestedUrl = undefined;
   }
 
-  /** Waits until the page shows the agent's latest changes. Undefined if there is no page, or after an abort. */
+  /**
+   * Waits until the page shows the agent's latest changes, unless unsaved changes keep it from reloading. Undefined if
+   * there is no page, or after an abort.
+   */
   async function waitForWork(stopped: AbortSignal, isForCapture = false): Promise<Display | undefined> {
     const signal = AbortSignal.any([visit.signal, stopped]);
     await wait(WATCHER_DELAY_MS);
