@@ -5,7 +5,7 @@ import { readWayBack, writeWayBack } from './project/workspace-store';
 import type { ProjectJob } from './project-job';
 import { type FilesBefore, noteRestoreBegun, pullFolder, removeFiles } from './pull';
 import { isTemporary } from './sync-errors';
-import { findWayBack, fingerprintOf, noteFingerprint, noteWayBack, UNDONE } from './way-back';
+import { findWayBack, fingerprintOf, noteRestored, noteWayBack } from './way-back';
 
 /** Restores a version on the platform and then updates the folder. Keeps files that were edited since `before`. */
 export async function restoreFolder(
@@ -23,7 +23,9 @@ export async function restoreFolder(
   const latest = isUnchanged ? { id: wayBack.versionId, createdAt: wayBack.createdAt } : before.version;
   // The way back must not lead to the version that is being restored.
   const replaced = [latest, before.version].find((version) => version && version.id !== versionId);
-  if (replaced) await noteWayBack(job, replaced, { last: wayBack });
+  // An undo in an unchanged folder replaces only the old version that the last restore has brought there.
+  const isWork = !isUnchanged || replaced === latest;
+  if (replaced) await noteWayBack(job, replaced, { isWork, last: wayBack });
   const undoNote = await noteRestoreBegun(job);
   const answer = await api.restoreVersion(projectId, versionId, options).catch(async (error) => {
     if (error instanceof QarnApiError && !isTemporary(error)) {
@@ -32,14 +34,11 @@ export async function restoreFolder(
     }
     throw error;
   });
-  // An undo brings back the latest work itself, so the next restore must not treat the folder as unchanged.
-  const isUndo = wayBack?.versionId === versionId && wayBack.fingerprint !== UNDONE;
-  const fingerprint = isUndo && isUnchanged ? UNDONE : undefined;
-  await noteWayBack(job, replaced ?? answer.safetyNetVersion, { fingerprint });
+  await noteWayBack(job, replaced ?? answer.safetyNetVersion, { isWork });
   // Remove these files before the pull. Otherwise an interrupted pull could leave them, and the next push would upload
   // them again.
   await removeFiles(job, answer.restored.deletedPaths, before);
   await pullFolder(job, before);
-  if (!isUndo) await noteFingerprint(job, before);
+  await noteRestored(job, versionId, before);
   return answer;
 }

@@ -1206,6 +1206,31 @@ describe('versions', () => {
     expect(home.files()).toEqual({ 'a.txt': 'by the student' });
   });
 
+  it.each(['a pull', 'an interrupted undo'])(
+    'restore work that an undo has brought back after %s',
+    async (event) => {
+      const [school, home] = await openTwo({ 'a.txt': 'first' });
+      home.write({ 'a.txt': 'second' });
+      const { version } = await home.snapshot();
+      home.write({ 'a.txt': 'by the student' });
+      await restoreAsTheApp(home, version?.parentVersionId);
+      const undo = await home.engine.findWayBack(cloud.project.id); // the button below the answer keeps this version
+      if (event === 'a pull') {
+        await school.pull();
+        school.write({ 'a.txt': 'of school' });
+        await school.push();
+        await home.engine.pull(cloud.project.id, KEPT);
+      } else {
+        breakConnection(5, 'lost');
+        expect(await breaksOff(restoreAsTheApp(home, undo?.versionId))).toBe(true);
+      }
+      await restoreAsTheApp(home, undo?.versionId);
+      await restoreAsTheApp(home, version?.parentVersionId);
+      await restoreAsTheApp(home);
+      expect(home.files()).toEqual({ 'a.txt': 'by the student' });
+    },
+  );
+
   it('do not undo changes that another computer has made meanwhile', async () => {
     const [school, home] = await openTwo({ 'a.txt': 'a', 'b.txt': 'b' }, () => 'keep_local');
     school.write({ 'a.txt': 'of school', constructor: 'of school' });

@@ -4,26 +4,42 @@ import type { CapturedFiles } from './project/folder-capture';
 import { readWayBack, type WayBack, writeWayBack } from './project/workspace-store';
 import type { ProjectJob } from './project-job';
 
-/** Replaces the fingerprint after an undo: the way back then leads to the old version that the undo has replaced. */
-export const UNDONE = 'undone';
-
 type JobFolder = Pick<ProjectJob, 'folder' | 'projectId'>;
 
-/** Records the version to which the way back leads, before the platform's files replace the local ones. */
-export function noteWayBack(
-  { folder, projectId }: JobFolder,
+/**
+ * Records the version to which the way back leads, before the platform's files replace the local ones. `isWork` tells
+ * whether that version contains work of the student, rather than an old version that was restored.
+ */
+export async function noteWayBack(
+  job: JobFolder,
   { id, createdAt }: Pick<FileVersionRecord, 'id' | 'createdAt'>,
-  more: Pick<WayBack, 'fingerprint' | 'last'> = {},
+  { isWork = true, last }: { isWork?: boolean; last?: WayBack | undefined } = {},
 ): Promise<void> {
-  return writeWayBack(folder.path, { projectId, versionId: id, createdAt, ...more });
+  const { work = [] } = (await findWayBack(job)) ?? {};
+  await writeWayBack(job.folder.path, {
+    projectId: job.projectId,
+    versionId: id,
+    createdAt,
+    work: isWork ? [...new Set([...work, id])] : work,
+    last,
+  });
 }
 
 /**
  * Lets the next restore find out whether the folder has changed since this restore. Leaves out files that were written
- * during the restore, so that they count as a change.
+ * during the restore, so that they count as a change. Records no fingerprint after an undo: the folder then contains
+ * work, to which the next way back must lead.
  */
-export async function noteFingerprint({ folder, reader }: ProjectJob, before: CapturedFiles): Promise<void> {
+export async function noteRestored(
+  { folder, reader }: ProjectJob,
+  versionId: string,
+  before: CapturedFiles,
+): Promise<void> {
   const wayBack = await readWayBack(folder.path);
+  if (wayBack?.work?.includes(versionId)) {
+    const work = wayBack.work.filter((id) => id !== versionId);
+    return writeWayBack(folder.path, { ...wayBack, work });
+  }
   const { files: lastSync } = await reader.readLastSync();
   const known = new Set([...before.files, ...Object.values(lastSync)].map(({ hash }) => hash));
   const files = (await reader.capture()).files.filter(({ hash }) => known.has(hash));

@@ -44,11 +44,10 @@ export interface WayBack {
   versionId: string;
   /** ISO 8601. */
   createdAt: string;
-  /**
-   * Hash of the folder's paths and contents after a restore. While it matches, nothing has changed here since. After an
-   * undo, `UNDONE`.
-   */
+  /** Hash of the folder's paths and contents after a restore. While it matches, nothing has changed here since. */
   fingerprint?: string | undefined;
+  /** Versions of the student's work that an undo button may still bring back. */
+  work?: string[] | undefined;
   /** The previous way back, kept until it is known whether the last restore has happened. */
   last?: WayBack | undefined;
 }
@@ -153,9 +152,9 @@ export function writeBaseManifest(folder: string, manifest: BaseManifest): Promi
 
 export async function readWayBack(folder: string): Promise<WayBack | undefined> {
   const path = join(folder, OWN_FOLDER, WAY_BACK_FILE);
-  const { projectId, versionId, createdAt, fingerprint, last } = await readRecord(path);
+  const { projectId, versionId, createdAt, fingerprint, work = [versionId], last } = await readRecord(path);
   const isWhole = [projectId, versionId, createdAt].every((value) => typeof value === 'string');
-  return isWhole ? ({ projectId, versionId, createdAt, fingerprint, last } as WayBack) : undefined;
+  return isWhole ? ({ projectId, versionId, createdAt, fingerprint, work, last } as WayBack) : undefined;
 }
 
 export function writeWayBack(folder: string, wayBack: WayBack | undefined): Promise<void> {
