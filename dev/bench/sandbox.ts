@@ -13,7 +13,7 @@ const ROUNDS = 40;
 const MAX_RATIO_TO_MINIMUM = 4;
 const MINIMAL_SANDBOX = 'exec bwrap --ro-bind / / --dev /dev --proc /proc --unshare-user --unshare-pid true';
 
-// The sandbox runtime checks some files of the working directory each time. Desktops start apps in the home folder.
+// The sandbox runtime checks files of the working directory for each command. Desktops start apps in the home folder.
 process.chdir(homedir());
 const project = mkdtempSync(join(tmpdir(), 'zolt-bench-'));
 try {

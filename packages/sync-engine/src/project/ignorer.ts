@@ -72,8 +72,8 @@ export class ZoltIgnorer {
   }
 
   /**
-   * Also true below an ignored folder, unless a later `!` pattern matches the path. A caller that walks a tree must skip
-   * ignored folders itself.
+   * Also true below an ignored folder, unless a later `!` pattern matches the path. To leave out such a path, too, a
+   * caller that walks a tree must skip ignored folders itself.
    */
   isIgnored(relPath: string, isFolder = false): boolean {
     const path = relPath.replaceAll('\\', '/').replace(/^\.\//, '');

@@ -14,8 +14,8 @@ export interface PlanReview {
   update(plan: PlanReadyPayload): void;
   setStatus(change: Omit<PlanStatusPayload, 'conversationId' | 'planId' | 'revision'>): void;
   /**
-   * Saves the student's changes and disables the card. Resolves to false if that fails. While more decisions are
-   * needed, a refused save counts as a success.
+   * Saves the student's changes and disables the card. Resolves to false if that fails. A refused save counts as a
+   * failure only while the plan's status is `open`.
    */
   flushAndLock(): Promise<boolean>;
   unlock(): void;

@@ -195,7 +195,7 @@ it.each<[string, PlanReadyPayload, { updated: boolean } | Error, boolean]>([
   ['is refused', plan, { updated: false }, false],
   ['cannot be sent', plan, new Error('gone'), false],
   ['is refused while more decisions are needed', { ...plan, block }, { updated: false }, true],
-])('stays only if a plan under review cannot be saved: the text %s', async (_, shown, answer, leaves) => {
+])('lets the student leave unless an open plan is unsaved: the text %s', async (_, shown, answer, leaves) => {
   const card = open(shown);
   const { updatePlanDraft } = card.page.zolt;
   if (answer instanceof Error) vi.mocked(updatePlanDraft).mockRejectedValue(answer);

@@ -72,6 +72,7 @@ export interface ViewState {
   /** Ids of the packs that have a folder on this computer. */
   packsWithFolder: ReadonlySet<string>;
 
+  /** What the lobby shows: all packs of the space, or the mission map of the pack `mapPackId`. */
   doorFloor: 'hub' | 'map';
   hubSpace: SpaceDef['id'];
   mapPackId: string | undefined;
