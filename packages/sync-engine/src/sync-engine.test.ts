@@ -1206,7 +1206,7 @@ describe('versions', () => {
     expect(home.files()).toEqual({ 'a.txt': 'by the student' });
   });
 
-  it.each(['a pull', 'an interrupted undo'])(
+  it.each(['a pull', 'an interrupted undo', 'undoing an interrupted undo'])(
     'restore work that an undo has brought back after %s',
     async (event) => {
       const [school, home] = await openTwo({ 'a.txt': 'first' });
@@ -1225,6 +1225,7 @@ describe('versions', () => {
         expect(await breaksOff(restoreAsTheApp(home, undo?.versionId))).toBe(true);
       }
       await restoreAsTheApp(home, undo?.versionId);
+      if (event === 'undoing an interrupted undo') await restoreAsTheApp(home);
       await restoreAsTheApp(home, version?.parentVersionId);
       await restoreAsTheApp(home);
       expect(home.files()).toEqual({ 'a.txt': 'by the student' });

@@ -15,12 +15,13 @@ export async function noteWayBack(
   { id, createdAt }: Pick<FileVersionRecord, 'id' | 'createdAt'>,
   { isWork = true, last }: { isWork?: boolean; last?: WayBack | undefined } = {},
 ): Promise<void> {
-  const { work = [] } = (await findWayBack(job)) ?? {};
+  const { versionId, work = [] } = (await readWayBack(job.folder.path)) ?? {};
   await writeWayBack(job.folder.path, {
     projectId: job.projectId,
     versionId: id,
     createdAt,
-    work: isWork ? [...new Set([...work, id])] : work,
+    // A repeated restore records the same version again, which may be an old one.
+    work: isWork && id !== versionId ? [...work, id] : work,
     last,
   });
 }

@@ -152,6 +152,7 @@ export function writeBaseManifest(folder: string, manifest: BaseManifest): Promi
 
 export async function readWayBack(folder: string): Promise<WayBack | undefined> {
   const path = join(folder, OWN_FOLDER, WAY_BACK_FILE);
+  // Older versions of the app have stored no `work`.
   const { projectId, versionId, createdAt, fingerprint, work = [versionId], last } = await readRecord(path);
   const isWhole = [projectId, versionId, createdAt].every((value) => typeof value === 'string');
   return isWhole ? ({ projectId, versionId, createdAt, fingerprint, work, last } as WayBack) : undefined;
