@@ -51,8 +51,8 @@ export interface PreviewView {
   leaveFolder(): void;
   /**
    * Reloads the visible page. With "work", reloads the student's work, even behind a lesson, and marks the reload as
-   * automatic for `ShellView`. The student's work then replaces a web page that the agent has opened, but an automatic
-   * reload does so only if a file has changed since.
+   * automatic for `ShellView`. The student's work replaces a web page that the agent has opened; with "work", only if a
+   * file has changed since.
    */
   reloadPreviewView(what?: 'work'): void;
   /** Turns pick mode on or off. The next element that the student clicks is sent to the window's page. */

@@ -28,6 +28,7 @@ const BOUNDS = { x: 100, y: 50, width: 400, height: 300 };
 const PAGES: Record<string, string> = {
   '/': '<title>One</title><h1>One</h1><a href="/two">on</a>',
   '/two': '<title>Two</title><body bgcolor="#00ff00">',
+  '/careful': '<script>onbeforeunload = () => "unsaved"</script>',
   '/talk': '<script>console.log("hi")</script>',
   '/loop': '<script>while (true);</script>',
   '/busy': '<img src="/silent"><script>for (const end = Date.now() + 8e3; Date.now() < end; );</script>',
@@ -449,6 +450,11 @@ it('reloads a page with unsaved changes only when the user requests it', async (
   await view.settled();
   await view.run('location = "/level/2"; 0'); // the user leaves the page
   await expect.poll(() => view.navigation().url).toBe(`${origin}/level/2`);
+
+  await view.load(`${origin.replace('127.0.0.1', 'careful.localhost')}/careful`); // not used by the user yet
+  view.reload(true);
+  await view.settled();
+  expect(await view.run('performance.getEntriesByType("navigation")[0].type')).toBe('reload');
 });
 
 it('loads another page despite unsaved changes, even while an automatic reload is pending', async () => {

@@ -72,8 +72,8 @@ const LINKS_WORLD = 'shell-links';
 const RELOAD_BY_GET = `try { window.history.replaceState(window.history.state, ''); location.reload() }
   catch { location.replace(location.href.split('#')[0]) }`;
 /**
- * Asks the page's own handlers for `beforeunload`, also in its frames. Fails if a frame belongs to another site. Browsers
- * ignore `alert` and the like during the real event.
+ * Asks the page's own handlers for `beforeunload`, also in its frames. May fail if a frame belongs to another site.
+ * Suppresses `alert` and the like meanwhile, as browsers do during the real event.
  */
 const HAS_UNSAVED_CHANGES = `(function hasUnsavedChanges(page) {
   const event = page.document.createEvent('BeforeUnloadEvent');
@@ -146,7 +146,7 @@ export function createEmbeddedView(
   let reloading: 'asked' | 'begun' | undefined;
   /** Automatic reloads that the page can still refuse because of unsaved changes. Several can wait for a busy page. */
   let refusableReloads = 0;
-  /** Whether the page has refused the last reload. */
+  /** Whether the current page has refused an automatic reload. */
   let isKept = false;
   /**
    * Whether the view is loading a URL that it has shown before. The server may not know the URL if a script made it up:
@@ -311,7 +311,6 @@ export function createEmbeddedView(
     if (load && load !== current) return; // the app has asked for another page meanwhile
     if (!target || cannotReload) return start(url, true);
     if (isRefused) return keepPage();
-    isKept = false;
     if (load) load.phase = 'asked'; // the load ends with the reloaded page, not with the old one
     isReturning = true;
     floodGate = createFloodGate();
@@ -321,6 +320,7 @@ export function createEmbeddedView(
     target.tell('Runtime.evaluate', { expression: isAutomatic ? RELOAD_BY_GET : 'location.reload()' });
   }
 
+  /** Also false if a frame belongs to another site: the reload itself then asks the page. */
   const hasUnsavedChanges = async () => target && runScript(target, HAS_UNSAVED_CHANGES).catch(() => false);
 
   /** Ends an automatic reload, because the page has unsaved changes. */
@@ -337,6 +337,7 @@ export function createEmbeddedView(
     if (url === 'about:blank') return;
     const isByWorker = /^http/.test(unreachableUrl ?? url) && !isServerAsked;
     isServerAsked = false;
+    isKept = false;
     failedUrl = unreachableUrl && requests.toApp(unreachableUrl);
     if (reloading) reloading = 'begun';
     if (load && (reloading || load.phase === 'answered')) load.phase = 'begun';
