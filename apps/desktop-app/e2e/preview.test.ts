@@ -85,6 +85,27 @@ it('shows the page that the agent writes beside the chat, and updates it after e
   expect(clicked).toContain('h1.new 를 클릭했습니다'); // the click reached the new page, not the old one
 });
 
+it('reloads a page despite text that only the agent has typed, but tells the agent when it keeps the student’s', async () => {
+  page.on('dialog', () => {}); // otherwise Playwright would answer for the app
+  const warning = 'onbeforeunload = () => note.value ? "unsaved" : undefined';
+  await writeFile(join(project, 'index.html'), `<h1>One</h1><input id="note"><script>${warning}</script>`);
+  await waitForHeading('One');
+  app.services.script([callTool('preview_type', { selector: '#note', text: 'test' })], 'I have tried it.');
+  await send(page, 'Try it');
+  await waitForTurnEnd(page);
+  expect(await preview.locator('#note').inputValue()).toBe('test');
+  expect(await agentReplaces('One', 'Two')).not.toContain('새로 고치지 않았습니다');
+  await waitForHeading('Two');
+  expect(await preview.locator('#note').inputValue()).toBe('');
+
+  await preview.locator('#note').click();
+  await page.keyboard.type('Dear diary');
+  expect(await agentReplaces('Two', 'Three')).toContain('새로 고치지 않았습니다');
+  expect(await preview.locator('#note').inputValue()).toBe('Dear diary');
+  await page.getByRole('button', { name: 'Refresh' }).click();
+  await waitForHeading('Three');
+});
+
 it('keeps showing a website that the agent has opened until the student refreshes the preview', async () => {
   const web = createServer((_request, response) => {
     response.setHeader('Content-Type', 'text/html').end('<h1>News</h1>');
@@ -136,6 +157,16 @@ async function agentClicksIn(opening: string, input: object): Promise<void> {
   expect(JSON.stringify(app.services.modelRequests().at(-1)?.messages.at(-1))).toContain(
     'h1 를 클릭했습니다',
   );
+}
+
+/** Returns what the agent sees right after the change. */
+async function agentReplaces(old_string: string, new_string: string): Promise<string> {
+  const change = { file_path: 'index.html', old_string, new_string, title: 'Heading', summary: 'It is new.' };
+  app.services.script([callTool('workspace_edit', change), callTool('preview_screenshot', {})], 'I am done.');
+  await send(page, 'Change the heading');
+  await page.getByRole('button', { name: 'Allow', exact: true }).click();
+  await waitForTurnEnd(page);
+  return JSON.stringify(app.services.modelRequests().at(-1)?.messages.at(-1));
 }
 
 async function waitForHeading(heading: string): Promise<void> {

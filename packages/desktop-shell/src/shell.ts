@@ -169,10 +169,13 @@ export interface ShellView {
   /** Resolves once no page is loading. This includes pages that the app did not load, such as the target of a link. */
   settled(): Promise<void>;
   /**
-   * Reloads the page and bypasses all caches. An automatic reload resubmits no form, and is cancelled if the page has
-   * unsaved changes, unless the page hangs or has a dialog open.
+   * Reloads the page and bypasses all caches. An automatic reload resubmits no form, and is cancelled if the user has
+   * used the page and it has unsaved changes, unless the page hangs or has a dialog open. Resolves when the reload begins
+   * or is cancelled.
    */
-  reload(isAutomatic?: boolean): void;
+  reload(isAutomatic?: boolean): Promise<void>;
+  /** Whether the last automatic reload was cancelled, and the view still shows that page. */
+  isOutdated(): boolean;
   goBack(): void;
   goForward(): void;
   /** Clears the back/forward history, which all views of a window share. */

@@ -9,12 +9,16 @@ export interface PreviewConsoleSnapshot {
   /** Whether a preview is open. */
   attached: boolean;
   entries: readonly PreviewConsoleEntry[];
+  /** Tells the model that the page is not up to date. */
+  note?: string;
 }
 
 export interface PreviewCapture {
   mediaType: 'image/png';
   /** In base64. */
   data: string;
+  /** Tells the model that the page is not up to date. */
+  note?: string;
 }
 
 /** What the agent can do on the page in the preview. */
@@ -90,8 +94,11 @@ export async function executePreviewScreenshot(
   capture: (signal: AbortSignal) => Promise<PreviewCapture | null>,
   signal: AbortSignal,
 ): Promise<ToolContentItem[]> {
-  const image = await capture(signal);
-  if (image) return [{ type: 'image', ...image, detail: 'high' }];
+  const picture = await capture(signal);
+  if (picture) {
+    const { note, ...image } = picture;
+    return [...(note ? textResult(note) : []), { type: 'image', ...image, detail: 'high' }];
+  }
   return errorResult(
     '렌더된 미리보기가 없습니다. 미리보기 탭을 열고 정적 페이지나 개발 서버를 띄운 뒤 다시 시도하세요.',
   );
@@ -102,10 +109,11 @@ export async function executePreviewConsole(
   read: (signal: AbortSignal) => Promise<PreviewConsoleSnapshot>,
   signal: AbortSignal,
 ): Promise<ToolContentItem[]> {
-  const { attached, entries } = await read(signal);
+  const { attached, entries, note } = await read(signal);
   if (!attached) return errorResult('미리보기가 열려 있지 않습니다. 먼저 미리보기를 연 뒤 다시 확인하세요.');
   const { all } = input as { all?: boolean };
-  return textResult(formatPreviewConsole(entries, { errorsOnly: all !== true }));
+  const report = formatPreviewConsole(entries, { errorsOnly: all !== true });
+  return textResult(note ? `${report}\n${note}` : report);
 }
 
 export function isBrowsableUrl(text: string): boolean {

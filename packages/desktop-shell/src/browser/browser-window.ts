@@ -193,14 +193,13 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
   }
 
   /**
-   * Handles the `beforeunload` dialog of a page with unsaved changes. The page may refuse an automatic reload, but must
-   * not keep the app from quitting or the computer from shutting down.
+   * Closes the `beforeunload` dialog of a page with unsaved changes, which must not block a view, keep the app from
+   * quitting or the computer from shutting down.
    */
   function onBeforeUnload(frameId: string): void {
-    const owner = views.find((view) => view.owns(frameId)); // undefined for a frame inside a view's page
-    const isKept = !isClosing && (owner ? [owner] : views).some((view) => view.refuseReload());
-    if (!owner && !isKept && !isClosing && !host.program.headless) return; // the browser asks the user
-    page?.tell('Page.handleJavaScriptDialog', { accept: !isKept });
+    const isInsidePage = !views.some((view) => view.owns(frameId));
+    if (isInsidePage && !isClosing && !host.program.headless) return; // the browser asks the user
+    page?.tell('Page.handleJavaScriptDialog', { accept: true });
   }
 
   /**

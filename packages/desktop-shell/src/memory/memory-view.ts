@@ -20,6 +20,7 @@ export interface MemoryView extends ShellView {
   answerScripts(answer: (script: string) => unknown): void;
   /** Sets the PNG that `capture` returns. */
   setPicture(png: Uint8Array | null): void;
+  setOutdated(isOutdated: boolean): void;
   finishLoading(): void;
   failLoading(error: string): void;
   /** Simulates a navigation by the page. Returns false if `mayNavigate` blocks it. */
@@ -40,6 +41,7 @@ export function createMemoryView(options: ViewOptions = {}): MemoryView {
   let loading: { url: string; done: Promise<void>; resolve(): void; reject(error: Error): void } | undefined;
   let answerScript: (script: string) => unknown = () => undefined;
   let picture: Uint8Array | null = null;
+  let isOutdated = false;
   let bounds: ViewBounds | undefined;
   let isVisible = false;
   let isClosed = false;
@@ -79,7 +81,8 @@ export function createMemoryView(options: ViewOptions = {}): MemoryView {
     async settled() {
       while (loading) await loading.done.catch(() => undefined);
     },
-    reload: (isAutomatic = false) => void reloads.push(isAutomatic),
+    reload: async (isAutomatic = false) => void reloads.push(isAutomatic),
+    isOutdated: () => isOutdated,
     goBack: () => move(-1),
     goForward: () => move(1),
     forgetHistory() {
@@ -119,6 +122,9 @@ export function createMemoryView(options: ViewOptions = {}): MemoryView {
     },
     setPicture(png) {
       picture = png;
+    },
+    setOutdated(given) {
+      isOutdated = given;
     },
     finishLoading() {
       const done = loading;

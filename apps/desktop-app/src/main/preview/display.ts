@@ -1,5 +1,6 @@
 import type { PreviewBounds } from '@zolt/agent-runtime/protocol/preview';
 import type { ShellView, ShellWindow, Unsubscribe, ViewEvent, ViewOptions } from '@zolt/desktop-shell/shell';
+import { isSamePage } from './loopback-url';
 
 export interface ShownPage {
   kind: 'work' | 'lesson' | 'web';
@@ -77,7 +78,7 @@ export function createDisplay({
     get view() {
       return view;
     },
-    isShowing: (url) => page?.url === url && !page.hasFailed,
+    isShowing: (url) => page !== undefined && isSamePage(page.url, url) && !page.hasFailed,
     put(next) {
       const opened = openFor(next);
       if (!opened) return;

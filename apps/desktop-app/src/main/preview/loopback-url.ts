@@ -22,6 +22,12 @@ export function isProjectViewUrl(raw: string): boolean {
   return isLoopbackUrl(raw) || (URL.canParse(raw) && new URL(raw).protocol === 'file:');
 }
 
+/** Whether both URLs lead to the same page. Servers answer a folder's URL with its `index.html`. */
+export function isSamePage(url: string, other: string): boolean {
+  const withoutIndex = (full: string) => full.replace(/\/index\.html$/, '/');
+  return withoutIndex(url) === withoutIndex(other);
+}
+
 /** Whether the URL is the start page of the student's work. */
 export function isGameFrontPage(raw: string): boolean {
   return isLoopbackUrl(raw) && ['/', '/index.html'].includes(new URL(raw).pathname);

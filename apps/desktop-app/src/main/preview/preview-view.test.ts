@@ -191,6 +191,26 @@ it('waits for the page that the agent has opened before it clicks, reads or capt
   expect(Buffer.from((await picture)?.data ?? '', 'base64').toString()).toBe('next');
 });
 
+it('tells the agent when unsaved changes keep the page from reloading, and keeps the console of that page', async () => {
+  preview.showPreviewView(WORK, BOUNDS);
+  view().finishLoading();
+  view().setPicture(Buffer.from('old'));
+  view().raise({ kind: 'console', level: 'error', text: 'old' });
+  view().setOutdated(true);
+  preview.reloadPreviewView('work');
+  const note = expect.stringContaining('새로 고치지 않았습니다');
+  expect(await preview.capturePreview(turn.signal)).toMatchObject({ note });
+  const entries = [{ level: 'error', text: 'old' }];
+  expect(await preview.readPreviewConsole(turn.signal)).toEqual({ attached: true, entries, note });
+
+  view().setOutdated(false); // the student has saved
+  preview.reloadPreviewView();
+  expect(await preview.capturePreview(turn.signal)).not.toHaveProperty('note');
+  expect(await preview.readPreviewConsole(turn.signal)).toEqual({ attached: true, entries: [] });
+  preview.openWork(`${WORK}index.html`); // the agent opens the page that is there
+  expect(view().loads).toEqual([WORK]);
+});
+
 it('lets the agent use another program’s page only if the student has opened it', async () => {
   const other = 'http://localhost:8888/';
   preview.showPreviewView(WORK, BOUNDS);
@@ -208,6 +228,16 @@ it('lets the agent use another program’s page only if the student has opened i
   preview.showPreviewView(other, BOUNDS);
   view().finishLoading();
   expect(await preview.interactWithPreview(ACTION, turn.signal)).toMatchObject({ ok: false });
+});
+
+it('lets the agent use the project’s page even if it first opened that page as a web page', async () => {
+  preview.showPreviewView('http://localhost:5000/', BOUNDS);
+  await preview.showWebPage(WORK, turn.signal); // the project's server was not known yet
+  view().finishLoading();
+  preview.openWork(WORK);
+  view().finishLoading();
+  view().answerScripts(() => ({ detail: 'h1' }));
+  expect(await preview.interactWithPreview(ACTION, turn.signal)).toMatchObject({ ok: true });
 });
 
 it('does not click after the turn was cancelled', async () => {

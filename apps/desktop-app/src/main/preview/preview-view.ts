@@ -25,7 +25,7 @@ import type { ShellWindow, ViewEvent } from '@zolt/desktop-shell/shell';
 import { createDisplay, type Display, type DisplayOptions } from './display';
 import { operateOnPage } from './element-script';
 import { withNumber } from './load-errors';
-import { isGameFrontPage, isLessonPage, isLoopbackUrl, isProjectViewUrl } from './loopback-url';
+import { isGameFrontPage, isLessonPage, isLoopbackUrl, isProjectViewUrl, isSamePage } from './loopback-url';
 import { createBrowserLimit } from './outside-gate';
 
 /**
@@ -106,6 +106,8 @@ const WEB_PAGE_SHOWN =
   '지금 미리보기에는 외부 웹 페이지가 열려 있습니다. 이 도구는 학생 프로젝트 화면에서만 씁니다.';
 const FOREIGN_PAGE =
   '지금 미리보기에는 다른 프로그램의 페이지가 열려 있습니다. 이 도구는 학생 프로젝트 화면에서만 씁니다.';
+const OUTDATED =
+  '페이지에 저장하지 않은 내용이 있어 새로 고치지 않았습니다. 지금 화면은 마지막 변경 전의 상태입니다. 내용이 저장되거나 지워지면 다음에 볼 때 새로 고칩니다. 학생이 쓴 내용이면 건드리지 말고 학생에게 저장한 뒤 새로고침을 눌러 달라고 하세요.';
 const ONLY_LOCAL = '프로젝트 미리보기는 내 컴퓨터 주소만 엽니다.';
 
 export function createPreviewView(options: PreviewViewOptions): PreviewView {
@@ -229,6 +231,14 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
     place();
   }
 
+  /** Opens a page of the student's work. If it is there already, its unsaved changes are kept. */
+  function openWork(url: string): void {
+    const { page, view } = work;
+    const isThere = page?.kind === 'work' && isSamePage(view?.navigation().url ?? '', url);
+    if (isThere && work.isShowing(url)) void reload(work, true);
+    else putWork(url);
+  }
+
   function putWork(url: string, kind: 'work' | 'web' = 'work'): void {
     clearPreviewConsole();
     work.put({ kind, url });
@@ -240,14 +250,19 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
     tellNavigation(); // the visible page may have changed
   }
 
+  async function reload({ view }: Display, isAutomatic: boolean): Promise<void> {
+    await view?.reload(isAutomatic);
+    if (view === work.view && !view?.isOutdated()) clearPreviewConsole();
+  }
+
   function closePages(): void {
     for (const display of [work, lesson]) display.clear();
     requestedUrl = undefined;
   }
 
   /**
-   * Waits until the page shows the agent's latest changes, unless unsaved changes keep it from reloading. Undefined if
-   * there is no page, or after an abort.
+   * Waits until the page shows the agent's latest changes, unless its own unsaved changes still keep it from reloading.
+   * Undefined if there is no page, or after an abort.
    */
   async function waitForWork(stopped: AbortSignal, isForCapture = false): Promise<Display | undefined> {
     const signal = AbortSignal.any([visit.signal, stopped]);
@@ -255,9 +270,12 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
     await wait(Math.max(0, PAGE_RELOAD_MS - sinceFilesChanged()));
     if (isForCapture) await waitForBounds();
     const shown = isForCapture && !work.view ? lesson : work;
+    if (shown.view?.isOutdated()) await reload(shown, true);
     await Promise.race([shown.view?.settled(), loadLimit()]);
     return signal.aborted || !shown.view ? undefined : shown; // the student may have left the folder
   }
+
+  const noteOn = ({ view }: Display) => view?.isOutdated() && { note: OUTDATED };
 
   async function waitForBounds(): Promise<void> {
     for (let waited = 0; !previewBounds && waited < BOUNDS_LIMIT_MS; waited += SETTLE_MS)
@@ -287,7 +305,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
       const shown = inFront();
       if (shown !== before) shown.view?.forgetHistory();
       // The agent may have opened the URL already.
-      if (isNew && (home || !shown.isShowing(url))) (shown === lesson ? putLesson : putWork)(url);
+      if (isNew && (home || !shown.isShowing(url))) (shown === lesson ? putLesson : openWork)(url);
       else if (shown !== before) tellStatus('loaded');
       place();
       shown.view?.setName(name);
@@ -312,8 +330,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
     reloadPreviewView(what) {
       const shown = what === 'work' ? work : inFront();
       if (shown.page?.kind !== 'web') {
-        if (shown === work) clearPreviewConsole();
-        shown.view?.reload(what === 'work');
+        void reload(shown, what === 'work');
       } else if (what === 'work' && sinceFilesChanged() > performance.now() - webPageOpenedAt) {
         return; // no file has changed since the agent opened the web page
       } else if (requestedUrl === undefined) {
@@ -325,7 +342,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
     previewGoBack: () => inFront().view?.goBack(),
     previewGoForward: () => inFront().view?.goForward(),
 
-    openWork: (url) => putWork(url),
+    openWork,
     async showWebPage(url, stopped) {
       if (!getWindow()) return { ok: false, reason: NO_WINDOW };
       const signal = AbortSignal.any([visit.signal, stopped]);
@@ -346,6 +363,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
         if (!(await mayAgentUse(url))) return { ok: false, reason: FOREIGN_PAGE };
         if (signal.aborted) return { ok: false, reason: NO_PREVIEW };
         const outcome = await operateOnPage(view, action, url);
+        if (!outcome.ok && view.isOutdated()) outcome.reason += `\n${OUTDATED}`; // the element may be new
         await wait(SETTLE_MS);
         return withMessages(outcome, messages);
       } finally {
@@ -357,14 +375,16 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
       if (!shown) return null;
       try {
         const png = await shown.view?.capture();
-        return png ? { mediaType: 'image/png', data: Buffer.from(png).toString('base64') } : null;
+        if (!png) return null;
+        const picture = { mediaType: 'image/png', data: Buffer.from(png).toString('base64') } as const;
+        return { ...picture, ...noteOn(shown) };
       } catch {
         return null; // the tool reports that nothing is visible
       }
     },
     async readPreviewConsole(signal) {
-      const attached = (await waitForWork(signal)) !== undefined;
-      return { attached, entries: getPreviewConsole() };
+      const shown = await waitForWork(signal);
+      return { attached: shown !== undefined, entries: getPreviewConsole(), ...(shown && noteOn(shown)) };
     },
     async captureGameCover(maxWidth) {
       const { page, view } = work;

@@ -28,7 +28,6 @@ const BOUNDS = { x: 100, y: 50, width: 400, height: 300 };
 const PAGES: Record<string, string> = {
   '/': '<title>One</title><h1>One</h1><a href="/two">on</a>',
   '/two': '<title>Two</title><body bgcolor="#00ff00">',
-  '/careful': '<script>onbeforeunload = () => "unsaved"</script>',
   '/talk': '<script>console.log("hi")</script>',
   '/loop': '<script>while (true);</script>',
   '/busy': '<img src="/silent"><script>for (const end = Date.now() + 8e3; Date.now() < end; );</script>',
@@ -115,6 +114,12 @@ function open(options?: ViewOptions): { view: ShellView; log: ViewEvent[] } {
   view.setVisible(true);
   views.push(view);
   return { view, log };
+}
+
+/** Presses a key as the user, in the page of the view that was opened last. */
+async function pressKey(): Promise<void> {
+  const { value: page } = vi.mocked(createPageTarget).mock.results.at(-1) ?? {};
+  await page?.ask('Input.dispatchKeyEvent', { type: 'keyDown', key: 'a' });
 }
 
 /** Evaluates code in the window's page, which also proves that this page is not blocked. */
@@ -410,56 +415,41 @@ it('does not send a form again when its result is reloaded automatically', async
   expect(forms).toEqual(['/two', '/add']);
 });
 
-it('reloads a page with unsaved changes only when the user requests it', async () => {
+it('keeps a page with unsaved changes of the user from being reloaded automatically', async () => {
   const { view } = open();
   await view.load(`${origin}/two`);
+  const isReloaded = async (isAutomatic: boolean) => {
+    await Promise.all([view.reload(isAutomatic), view.reload(isAutomatic)]); // several files may change at once
+    await view.settled();
+    const isNew = (await view.run('document.title')) === 'Two';
+    expect(view.isOutdated()).toBe(!isNew);
+    return isNew;
+  };
   for (const editor of [
     'window',
     'document.body.appendChild(document.createElement("iframe")).contentWindow',
   ]) {
-    await view.run(
-      `dialogs = 0; ${editor}.onbeforeunload = ({ isTrusted }) => { dialogs += isTrusted; return 'unsaved' };
-        document.title = 'Draft'`,
-    );
-    await view.run('0'); // counts as user interaction, without which browsers ignore `beforeunload` in a frame
-    view.reload(true);
-    view.reload(true); // the page may be too busy to answer the first reload
-    await view.settled();
-    expect(await view.run('location.hash = "#draft"; document.title')).toBe('Draft');
-    await view.settled(); // the refused reload has ended
-    const dialogs = await view.run('dialogs');
-    view.reload(true);
-    await view.settled();
-    expect(await view.run('dialogs')).toBe(dialogs); // each dialog takes the keyboard from the user
-    view.reload();
-    await view.settled();
-    expect(await view.run('document.title')).toBe('Two');
+    const edit = `dialogs = 0; document.title = 'Draft';
+      ${editor}.onbeforeunload = ({ isTrusted }) => { dialogs += isTrusted; return 'unsaved' }`;
+    await view.run(edit);
+    expect(await isReloaded(true)).toBe(true); // the app has typed, not the user
+    await view.run(edit);
+    await pressKey();
+    expect(await isReloaded(true)).toBe(false);
+    expect(await view.run('dialogs')).toBe(0); // each dialog takes the keyboard from the user
+    expect(await isReloaded(false)).toBe(true);
   }
-  for (const script of ['0', 'onbeforeunload = () => "unsaved"; 0']) {
-    await view.run(script);
-    view.reload(true);
-    await view.settled();
-  }
-  await view.run('onbeforeunload = null; document.title = "Saved"');
-  view.reload(true);
-  await view.settled();
-  expect(await view.run('document.title')).toBe('Two');
-
   await view.run('onbeforeunload = () => "unsaved"; 0');
-  view.reload(true);
-  await view.settled();
+  await pressKey();
+  await view.reload(true);
   await view.run('location = "/level/2"; 0'); // the user leaves the page
   await expect.poll(() => view.navigation().url).toBe(`${origin}/level/2`);
-
-  await view.load(`${origin.replace('127.0.0.1', 'careful.localhost')}/careful`); // not used by the user yet
-  view.reload(true);
-  await view.settled();
-  expect(await view.run('performance.getEntriesByType("navigation")[0].type')).toBe('reload');
 });
 
 it('loads another page despite unsaved changes, even while an automatic reload is pending', async () => {
   const [{ view: busy }, { view }] = [open(), open()];
   await busy.load(`${origin.replace('127.0.0.1', 'busy.localhost')}/`); // another site runs in its own process
+  await pressKey();
   await view.load(`${origin}/`);
   await busy.run(
     'onbeforeunload = () => { for (const end = Date.now() + 1e3; Date.now() < end; ); return "unsaved"; }; 0',

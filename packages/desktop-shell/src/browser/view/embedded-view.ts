@@ -41,11 +41,6 @@ export interface EmbeddedView extends ShellView {
   onAttached(sessionId: string): void;
   onEvent(event: BrowserEvent): void;
   onRequest(request: PausedRequest): Promise<void>;
-  /**
-   * Keeps a page with unsaved changes if an automatic reload is about to replace it. Otherwise returns false: a page
-   * must not block any other navigation.
-   */
-  refuseReload(): boolean;
   /** Call this when pages in views send more messages than the window can handle. */
   onFlood(): void;
 }
@@ -144,10 +139,10 @@ export function createEmbeddedView(
   let isLoading = false;
   /** While this is `asked`, the frame still shows the old page. If that page stops loading, the reload is not over. */
   let reloading: 'asked' | 'begun' | undefined;
-  /** Automatic reloads that the page can still refuse because of unsaved changes. Several can wait for a busy page. */
-  let refusableReloads = 0;
-  /** Whether the current page has refused an automatic reload. */
-  let isKept = false;
+  /** When the frame began to show the current page. */
+  let begunAt = 0;
+  /** See `ShellView`. */
+  let isOutdated = false;
   /**
    * Whether the view is loading a URL that it has shown before. The server may not know the URL if a script made it up:
    * see `onRequest`.
@@ -257,7 +252,6 @@ export function createEmbeddedView(
   function start(url: string, isReturn = false): void {
     settle(new Error('ERR_ABORTED'));
     reloading = undefined;
-    refusableReloads = 0;
     isReturning = isReturn;
     watch.abort();
     floodGate = createFloodGate();
@@ -295,7 +289,7 @@ export function createEmbeddedView(
     }
   }
 
-  async function reload(isAutomatic: boolean): Promise<void> {
+  async function reload(isAutomatic = false): Promise<void> {
     const current = load;
     if (current && current.phase !== 'begun') {
       load = { ...current, phase: 'asked' }; // the pending response may be older than the change to show
@@ -306,30 +300,29 @@ export function createEmbeddedView(
     isLoading = true;
     reloading = 'asked';
     const cannotReload = failedUrl !== undefined || (await isStuck());
-    // Another attempt would take the keyboard from the user: the browser opens a dialog, even if the shell closes it.
-    const isRefused = isAutomatic && isKept && !cannotReload && (await hasUnsavedChanges());
+    isOutdated = isAutomatic && !cannotReload && (await hasUnsavedChanges());
     if (load && load !== current) return; // the app has asked for another page meanwhile
     if (!target || cannotReload) return start(url, true);
-    if (isRefused) return keepPage();
+    if (isOutdated) {
+      reloading = undefined;
+      return settle();
+    }
     if (load) load.phase = 'asked'; // the load ends with the reloaded page, not with the old one
     isReturning = true;
     floodGate = createFloodGate();
     bypassServiceWorkers(target);
     target.tell('Network.setCacheDisabled', { cacheDisabled: true });
-    if (isAutomatic) refusableReloads++;
     target.tell('Runtime.evaluate', { expression: isAutomatic ? RELOAD_BY_GET : 'location.reload()' });
   }
 
-  /** Also false if a frame belongs to another site: the reload itself then asks the page. */
-  const hasUnsavedChanges = async () => target && runScript(target, HAS_UNSAVED_CHANGES).catch(() => false);
-
-  /** Ends an automatic reload, because the page has unsaved changes. */
-  function keepPage(): void {
-    isKept = true;
-    reloading = undefined;
-    isReturning = false;
-    useServiceWorkersAgain();
-    settle();
+  /**
+   * Asks the page without the browser's own dialog, which would take the keyboard from the user, even if the shell closes
+   * it. Ignores changes that only scripts have made. Also false if a frame belongs to another site: the browser then asks
+   * the user.
+   */
+  async function hasUnsavedChanges(): Promise<boolean> {
+    if (!target || !clicks.isUsed(begunAt)) return false;
+    return runScript(target, HAS_UNSAVED_CHANGES).then(Boolean, () => false);
   }
 
   /** Called when the frame shows a new page, which may be the browser's error page. */
@@ -337,7 +330,8 @@ export function createEmbeddedView(
     if (url === 'about:blank') return;
     const isByWorker = /^http/.test(unreachableUrl ?? url) && !isServerAsked;
     isServerAsked = false;
-    isKept = false;
+    begunAt = performance.now();
+    isOutdated = false;
     failedUrl = unreachableUrl && requests.toApp(unreachableUrl);
     if (reloading) reloading = 'begun';
     if (load && (reloading || load.phase === 'answered')) load.phase = 'begun';
@@ -345,7 +339,7 @@ export function createEmbeddedView(
     isReturning = false;
     if (failedUrl === undefined) onAddressChanged(url + urlFragment);
     if (isByWorker && !load && !reloading && !hasPosted) {
-      void reload(false); // loads from the server: the service worker may have answered with an old page
+      void reload(); // loads from the server: the service worker may have answered with an old page
       return;
     }
     if (!reloading) useServiceWorkersAgain();
@@ -497,22 +491,13 @@ export function createEmbeddedView(
       }
     },
     async onRequest(request) {
-      if (request.resourceType === 'Document') {
-        isServerAsked = true;
-        refusableReloads = 0;
-      }
+      if (request.resourceType === 'Document') isServerAsked = true;
       const { responseStatusCode: status } = request;
       const isLost = isReturning && (status === 404 || status === 405); // 405: the URL accepts only forms
       const known = isLost ? requests.lastFound() : undefined;
       if (known === undefined) return requests.answer(request);
       start(known);
       await devTools.send('Fetch.failRequest', { requestId: request.requestId, errorReason: 'Aborted' });
-    },
-    refuseReload() {
-      if (refusableReloads === 0) return false;
-      refusableReloads--;
-      keepPage();
-      return true;
     },
     onFlood() {
       // Ignores late reports about a page that is already being ended. None arrive once the next frame is there.
@@ -530,7 +515,8 @@ export function createEmbeddedView(
         await reports;
       } while (isLoading);
     },
-    reload: (isAutomatic = false) => void reload(isAutomatic),
+    reload,
+    isOutdated: () => isOutdated,
     goBack: () => void move(-1).catch(() => {}), // the window has just closed
     goForward: () => void move(1).catch(() => {}),
     forgetHistory() {

@@ -29,6 +29,7 @@ it('distinguishes navigation after a click by the user from navigation by script
   view.setVisible(true);
   await view.load(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
   const click = () => view.run('document.links[0].click()');
+  await person.frameLocator('iframe').getByText('away').press('a'); // a key is not a click
   await click();
   await expect.poll(() => moves.splice(0)).toEqual([[AWAY, false]]);
   await person.frameLocator('iframe').getByText('away').click();

@@ -8,6 +8,8 @@ export interface PersonClicks {
   onEvent(event: BrowserEvent): void;
   /** Whether the last click can be the cause of what happens now. Clicks before `since` do not count. */
   isCause(since?: number): boolean;
+  /** Whether the user has clicked in the page or pressed a key there since then. */
+  isUsed(since: number): boolean;
 }
 
 /** How long a click counts as a cause: the page may first ask its server before it navigates. */
@@ -17,6 +19,7 @@ const CLICK_BINDING = 'tellClick';
 
 export function createPersonClicks(): PersonClicks {
   let clickedAt = Number.NEGATIVE_INFINITY;
+  let usedAt = Number.NEGATIVE_INFINITY;
   return {
     follow(page) {
       page.tell('Runtime.addBinding', { name: CLICK_BINDING, executionContextName: CLICK_WORLD });
@@ -26,19 +29,22 @@ export function createPersonClicks(): PersonClicks {
       });
     },
     onEvent({ method, params }) {
-      if (method === 'Runtime.bindingCalled' && params.name === CLICK_BINDING) clickedAt = performance.now();
+      if (method !== 'Runtime.bindingCalled' || params.name !== CLICK_BINDING) return;
+      usedAt = performance.now();
+      if (params.payload !== 'keydown') clickedAt = usedAt;
     },
     isCause: (since = 0) => clickedAt > Math.max(since, performance.now() - CLICK_EFFECT_MS),
+    isUsed: (since) => usedAt > since,
   };
 }
 
 /**
- * Reports clicks of the user, but not those that scripts simulate. Includes `pointerdown`, since a game can prevent
- * touches from becoming clicks. Runs in the page, which receives only the source code of this function.
+ * Reports clicks and keys of the user, but not those that scripts simulate. Includes `pointerdown`, since a game can
+ * prevent touches from becoming clicks. Runs in the page, which receives only the source code of this function.
  */
 function reportClicks(tell: (text: string) => void): void {
-  for (const type of ['pointerdown', 'click']) {
-    window.addEventListener(type, ({ isTrusted }) => isTrusted && tell(''), true);
+  for (const type of ['pointerdown', 'click', 'keydown']) {
+    window.addEventListener(type, ({ isTrusted }) => isTrusted && tell(type), true);
   }
 }
 
