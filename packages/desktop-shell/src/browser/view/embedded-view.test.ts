@@ -117,9 +117,9 @@ function open(options?: ViewOptions): { view: ShellView; log: ViewEvent[] } {
 }
 
 /** Presses a key as the user, in the page of the view that was opened last. */
-async function pressKey(): Promise<void> {
+async function pressKey(key = 'a'): Promise<void> {
   const { value: page } = vi.mocked(createPageTarget).mock.results.at(-1) ?? {};
-  await page?.ask('Input.dispatchKeyEvent', { type: 'keyDown', key: 'a' });
+  await page?.ask('Input.dispatchKeyEvent', { type: 'keyDown', key });
 }
 
 /** Evaluates code in the window's page, which also proves that this page is not blocked. */
@@ -444,6 +444,22 @@ it('keeps a page with unsaved changes of the user from being reloaded automatica
   await view.reload(true);
   await view.run('location = "/level/2"; 0'); // the user leaves the page
   await expect.poll(() => view.navigation().url).toBe(`${origin}/level/2`);
+});
+
+it('reloads a page as a browser tab does: on F5, and without its own router', async () => {
+  const { view } = open();
+  const pressInFrame = async () => {
+    await view.run('document.body.appendChild(document.createElement("iframe")).focus()');
+    await pressKey('F5');
+  };
+  for (const reload of [() => view.reload(true), () => view.reload(), () => pressKey('F5'), pressInFrame]) {
+    PAGES['/changing'] =
+      '<title>Before</title><script>navigation.onnavigate = (event) => event.intercept()</script>';
+    await view.load(`${origin}/changing`);
+    PAGES['/changing'] = '<title>After</title>';
+    await reload();
+    await expect.poll(() => view.run('document.title').catch(() => '')).toBe('After');
+  }
 });
 
 it('loads another page despite unsaved changes, even while an automatic reload is pending', async () => {

@@ -10,6 +10,7 @@ import type { PausedRequest } from '../web-request';
 import { limitAddresses } from './beside-page/address-limit';
 import { keepLinksInPlace } from './beside-page/links-in-place';
 import { createPersonClicks } from './beside-page/person-clicks';
+import { reloadAsInTab } from './beside-page/reload-as-in-tab';
 import { createFloodGate } from './flood-gate';
 import { createPageDialogs } from './page-dialogs';
 import {
@@ -442,7 +443,7 @@ export function createEmbeddedView(
       clicks.follow(target);
       dialogs.follow(target);
       target.tell('Page.addScriptToEvaluateOnNewDocument', {
-        source: `(${keepLinksInPlace})(); (${limitAddresses})();`,
+        source: `(${keepLinksInPlace})(); (${limitAddresses})(); (${reloadAsInTab})();`,
         worldName: LINKS_WORLD,
       });
       target.tell('Runtime.runIfWaitingForDebugger');
