@@ -1,5 +1,6 @@
 import type { ShellView } from '@zolt/desktop-shell/shell';
 import { expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { operateOnPage } from './element-script';
 
 /** Runs scripts in the test's own page. */
@@ -40,6 +41,17 @@ test('empties a field, and accepts a page that empties the field itself after th
   expect([await type(''), input?.value]).toEqual([{ ok: true, detail: 'input' }, '']);
   input?.addEventListener('input', () => (input.value = ''));
   expect(await type('sent')).toEqual({ ok: true, detail: 'input' });
+});
+
+test('leaves the focus where the student is typing or playing', async () => {
+  document.body.innerHTML = '<textarea></textarea><button>Play</button><input>';
+  const [letter, game, field] = document.querySelectorAll<HTMLInputElement>('textarea, button, input');
+  for (const used of [letter, game]) {
+    used?.focus();
+    await operateOnPage(view, { kind: 'type', selector: 'input', text: 'Mina' }, location.href);
+    await userEvent.keyboard('wasd');
+  }
+  expect([letter?.value, field?.value]).toEqual(['wasd', 'Mina']);
 });
 
 test('does nothing when the page now comes from another server', async () => {

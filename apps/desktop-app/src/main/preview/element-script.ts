@@ -13,6 +13,7 @@ const NON_TEXT_INPUTS = ['button', 'checkbox', 'hidden', 'image', 'radio', 'rese
  *   change through that setter, they would ignore the `input` event.
  * - Reads attributes with `getAttribute`, because a form's fields can hide its properties.
  * - Sends all pointer events of a click, with a position, because games react to the press.
+ * - Moves the focus only if it is outside the page. Otherwise, the student's next keys would end up in the agent's field.
  */
 const SCRIPT = `({ kind, selector, text, port }) => {
   if (port && location.port !== port) return {};
@@ -45,7 +46,7 @@ const SCRIPT = `({ kind, selector, text, port }) => {
   if (!element.isContentEditable && (!isField || ${JSON.stringify(NON_TEXT_INPUTS)}.includes(element.type)))
     return { detail, refusal: 'no-field' };
   if (element.readOnly) return { detail, refusal: 'disabled' };
-  element.focus();
+  if (!document.hasFocus()) element.focus();
   const setter = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(element), 'value')?.set;
   const setValue = (value) => setter ? setter.call(element, value) : (element.value = value);
   const refuse = () => ({ detail, refusal: 'value', fieldType: element.type });
