@@ -26,7 +26,9 @@ test('the project menu restores what was replaced last, and resets the buttons b
   const { wayBackBtn, messages } = page.el;
   const restored = createPart('button', 'restore-btn', 'Restored');
   restored.disabled = true;
-  messages.append(restored, createPart('button', 'way-back', 'Undo going back'));
+  const undo = createPart('button', 'way-back', 'Undo going back');
+  undo.value = 'v1';
+  messages.append(restored, undo);
   expect(wayBackBtn.hidden).toBe(true);
   await showWayBack();
   expect(wayBackBtn.hidden).toBe(false);
@@ -113,11 +115,21 @@ test('the last answer of a turn offers to restore the files from before it', asy
 
   happen(page, 'onSyncVersionCreated', { ...version, sourceTurnId: 't1', parentVersionId: 'v0' });
   button = answers[0]?.querySelector('button') as HTMLButtonElement;
+  restoreSyncVersion.mockResolvedValueOnce({ wayBackVersionId: 'v10' }); // files have changed since the last restore
+  await answer('Back to before');
+  await vi.waitFor(() => expect(button.textContent).toBe('Restored'));
+  expect(answers[2]?.textContent).toContain('Undo going back'); // the only way to what was replaced first
+  button = answers[2]?.querySelector('button') as HTMLButtonElement;
+  restoreSyncVersion.mockResolvedValueOnce({ wayBackVersionId: 'v10' }); // nothing has changed since
+  await answer('Back to before');
+  await vi.waitFor(() => expect(button.textContent).toBe('Restored'));
+  expect(answers[0]?.textContent).not.toContain('Undo going back'); // would do the same as the new button
+  button = answers[0]?.querySelector('button') as HTMLButtonElement;
   restoreSyncVersion.mockImplementationOnce(async () => {
     presence.abort(); // the student signs out
     throw new Error('not_signed_in');
   });
   await answer('Back to before');
-  await vi.waitFor(() => expect(restoreSyncVersion).toHaveBeenCalledTimes(6));
+  await vi.waitFor(() => expect(restoreSyncVersion).toHaveBeenCalledTimes(8));
   expect(page.column.appendErrorMessage).toHaveBeenCalledOnce();
 });

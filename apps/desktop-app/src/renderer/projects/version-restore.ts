@@ -33,7 +33,8 @@ export function createVersionRestore(
       const isSure = await ask(t, t('restore.confirm'), t('restore.button'));
       const replaced = isSure && (await restoreBy(button, parentVersionId));
       if (!replaced) return;
-      forgetRestored();
+      forgetRestored(replaced);
+      actions.querySelector('.way-back')?.remove();
       const undo = createUndo(replaced);
       button.after(undo);
       if (document.activeElement === button) undo.focus();
@@ -50,27 +51,34 @@ export function createVersionRestore(
    * may have replaced newer work of the student.
    */
   function createUndo(versionId: string): HTMLButtonElement {
-    let replaced = versionId;
     /** Time of the files that the button brings back. Undefined while the button undoes a restore. */
     let time: string | undefined;
     const button = createButton('text-button way-back', t('restore.undo'), async () => {
-      const next = await restoreBy(button, replaced);
+      const next = await restoreBy(button, button.value);
       if (!next) return;
-      replaced = next;
+      button.value = next;
       page.announcer.say(time ? t('restore.wayBackDone', { time }) : t('restore.undone'));
       time = !time && wayBack ? timeOf(wayBack) : undefined;
       button.textContent = time ? t('restore.wayBack', { time }) : t('restore.undo');
+      page.column.scrollToBottom(); // the longer text may need another line
       offerRestoresAgain();
     });
+    button.value = versionId;
     return button;
   }
 
-  /** Resets the buttons below the answers, because "Restored" is no longer true after another restore. */
-  function forgetRestored(): void {
-    for (const undo of el.messages.querySelectorAll('.way-back')) undo.remove();
+  /**
+   * Updates the buttons below the answers after another restore. Removes the undo buttons that lead to this version. The
+   * others may be the only way back to the files that an earlier restore has replaced.
+   */
+  function forgetRestored(versionId: string): void {
+    for (const undo of el.messages.querySelectorAll<HTMLButtonElement>('.way-back')) {
+      if (undo.value === versionId) undo.remove();
+    }
     offerRestoresAgain();
   }
 
+  /** Resets the buttons below the answers, because "Restored" is no longer true after another restore. */
   function offerRestoresAgain(): void {
     for (const button of el.messages.querySelectorAll<HTMLButtonElement>('.restore-btn')) {
       button.disabled = false;
@@ -123,7 +131,7 @@ export function createVersionRestore(
     const isRestored = (await restore(versionId)) !== undefined;
     page.project.restoreSyncStatus();
     if (!isRestored) return;
-    forgetRestored();
+    forgetRestored(versionId);
     page.column.appendInfoMessage(t('restore.wayBackDone', { time }));
   }
 
