@@ -143,6 +143,10 @@ it('replaces the agent’s web page with the student’s work only if a file has
   const url = 'https://example.com/';
   preview.showPreviewView(WORK, BOUNDS);
   await preview.showWebPage(url, turn.signal);
+  sinceFilesChanged = 0; // the system reports an earlier change only now
+  preview.reloadPreviewView('work');
+  await wait(200);
+  sinceFilesChanged = 1_000;
   preview.reloadPreviewView('work'); // the turn has ended
   expect(view().loads).toEqual([url]);
   sinceFilesChanged = 0;

@@ -348,7 +348,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
       const signal = AbortSignal.any([visit.signal, stopped]);
       await waitForBounds();
       if (!previewBounds || signal.aborted) return { ok: false, reason: NO_PANE };
-      webPageOpenedAt = performance.now();
+      webPageOpenedAt = performance.now() + WATCHER_DELAY_MS; // until then, only earlier changes are reported
       if (work.page?.kind !== 'web' || work.page.url !== url) putWork(url, 'web');
       return { ok: true };
     },
