@@ -79,6 +79,7 @@ export function createApprovals(
         approved: choice !== 'deny',
         ...(choice === 'deny' && { reason: DENIED_IN_CHAT }),
       });
+      page.column.scrollToNextStep();
     } catch (error) {
       if (approvalCardsByKey.get(interactionKey(conversationId, toolUseId)) !== card) return;
       for (const button of buttons) button.disabled = false;

@@ -24,6 +24,8 @@ export interface Column {
   appendTruncationNotice(stopReason: string): void;
   /** Scrolls to the end unless the student has scrolled up to read. */
   scrollToBottom(): void;
+  /** Scrolls to the first card that waits for approval, or else to the end. */
+  scrollToNextStep(): void;
   clearConversationColumn(): void;
   showEmptyState(): void;
   attachEmptyStateIfBlank(): void;
@@ -37,6 +39,7 @@ const FOLLOW_DISTANCE_PX = 140;
  * Estimated height of a message that the browser hasn't laid out yet. The scroll bar corrects itself during scrolling.
  */
 const TYPICAL_MESSAGE_PX = 150;
+const HIDDEN_SIZE = '0 × 0';
 
 const TRUNCATION_TEXTS: ReadonlyMap<string, CatalogueKey> = new Map([
   ['max_tokens', 'turn.truncatedMaxTokens'],
@@ -49,7 +52,7 @@ export function createColumn(page: Needs<'announcer' | 'learning' | 'pane' | 'qu
   const turnsWithErrorLine = new Set<string>();
   let element: HTMLElement | undefined;
   let stickToBottom = true;
-  let knownSize = '';
+  let knownSize = HIDDEN_SIZE;
 
   function ensureConversationColumn(): HTMLElement {
     if (element) return element;
@@ -79,6 +82,20 @@ export function createColumn(page: Needs<'announcer' | 'learning' | 'pane' | 'qu
 
   function scrollToBottom(): void {
     if (stickToBottom) messages.scrollTop = messages.scrollHeight;
+  }
+
+  function scrollToNextStep(): void {
+    stickToBottom = true;
+    scrollToBottom();
+    // Earlier plans and answers may stand below the card.
+    element?.querySelector('.approval-card')?.scrollIntoView({ block: 'nearest' });
+    followIfNearBottom();
+  }
+
+  function followIfNearBottom(): void {
+    const distance = messages.scrollHeight - messages.scrollTop - messages.clientHeight;
+    stickToBottom = distance < FOLLOW_DISTANCE_PX;
+    jumpLatest.hidden = stickToBottom;
   }
 
   function followBottom(): void {
@@ -151,6 +168,7 @@ export function createColumn(page: Needs<'announcer' | 'learning' | 'pane' | 'qu
         if (key) placeNote(createPart('div', 'turn-notice', t(key)));
       },
       scrollToBottom,
+      scrollToNextStep,
       clearConversationColumn,
       showEmptyState() {
         clearConversationColumn();
@@ -162,16 +180,16 @@ export function createColumn(page: Needs<'announcer' | 'learning' | 'pane' | 'qu
     start() {
       messages.addEventListener('scroll', () => {
         if (sizeOf(messages) !== knownSize) return; // caused by a new size, not by the student
-        const distance = messages.scrollHeight - messages.scrollTop - messages.clientHeight;
-        stickToBottom = distance < FOLLOW_DISTANCE_PX;
-        jumpLatest.hidden = stickToBottom;
+        followIfNearBottom();
       });
       messages.addEventListener('load', scrollToBottom, { capture: true }); // images get their height late
       jumpLatest.addEventListener('click', followBottom);
       // When the composer or the activity line grows, the conversation gets smaller and has to scroll to its end again.
       new ResizeObserver(() => {
+        const wasHidden = knownSize === HIDDEN_SIZE; // hidden messages cannot be scrolled
         knownSize = sizeOf(messages);
-        scrollToBottom();
+        if (wasHidden && stickToBottom) scrollToNextStep();
+        else scrollToBottom();
       }).observe(messages);
     },
     missionShownChanged: updateFirstScreen,

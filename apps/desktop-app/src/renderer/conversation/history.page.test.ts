@@ -4,7 +4,7 @@ import type {
   HydratedToolCall,
 } from '@zolt/agent-runtime/protocol/chat';
 import { expect, it, vi } from 'vitest';
-import { createTestPage, install } from '../testing/test-page';
+import { createTestPage, happen, install } from '../testing/test-page';
 
 function draw(payload: Partial<HydratedHistoryPayload>) {
   const page = createTestPage();
@@ -150,6 +150,42 @@ it.each<[Partial<HydratedHistoryPayload>, string]>([
   [{ pendingFillBlanks: { ...request, lines: [], blanks: [] } }, 'Waiting for your answer'],
 ])('says that a running turn waits for the student: %j', (waiting, text) => {
   expect(draw({ turnInFlight: true, ...waiting }).page.el.turnStatusText.textContent).toBe(text);
+});
+
+it('shows the card that waits for approval, not the earlier plan below it, and then follows the work again', async () => {
+  const { page } = draw({});
+  install(page, 'approvals');
+  install(page, 'plans');
+  const { messages, chatScreen } = page.el;
+  messages.style.cssText = 'height: 300px; flex: none; overflow-y: auto';
+  const planText = 'Draw a maze.\n\n'.repeat(40);
+  const plan = { conversationId: 'c', planId: 'p', revision: 1, planText, status: 'accepted' as const };
+  const open = () =>
+    page.history.renderHistoryPayload({
+      conversationId: 'c',
+      title: '',
+      messages: [],
+      turnInFlight: true,
+      pendingApprovals: [approval],
+      workflow: { phase: 'execution', planHistory: [plan] },
+    });
+  const allowButton = () => [...messages.querySelectorAll<HTMLElement>('.approval-card button')].at(-1);
+  const isInView = () => {
+    const { top = 0, bottom = 0 } = allowButton()?.getBoundingClientRect() ?? {};
+    const screen = messages.getBoundingClientRect();
+    return top > screen.top && bottom < screen.bottom;
+  };
+  open(); // the lobby still hides the chat
+  chatScreen.hidden = false;
+  await vi.waitFor(() => expect(isInView()).toBe(true));
+  open();
+  page.column.scrollToBottom(); // as new content does
+  expect(isInView()).toBe(true);
+
+  allowButton()?.click();
+  happen(page, 'onApprovalClosed', approval);
+  const distance = () => Math.round(messages.scrollHeight - messages.scrollTop - messages.clientHeight);
+  await vi.waitFor(() => expect(distance()).toBe(0));
 });
 
 it('shows the newest messages first, and adds older ones above without moving them', async () => {

@@ -43,7 +43,7 @@ export function createHistory(
       }
     }
     page.column.attachEmptyStateIfBlank();
-    page.column.scrollToBottom();
+    page.column.scrollToNextStep();
   }
 
   function renderMessages({ messages: stored, turnInFlight }: HydratedHistoryPayload): void {
