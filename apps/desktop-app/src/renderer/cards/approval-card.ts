@@ -15,6 +15,8 @@ import { interactionKey, isOtherConversation, presentCard } from './interaction'
 
 /** Shows a card for each tool call that needs approval, and marks calls that were approved automatically. */
 export interface Approvals {
+  /** Whether the open conversation has an approval card. */
+  readonly isAwaited: boolean;
   renderApprovalCard(request: ApprovalRequestPayload): void;
 }
 
@@ -36,7 +38,7 @@ const DETAIL_BY_REASON: ReadonlyMap<string | undefined, CatalogueKey> = new Map(
 ]);
 
 export function createApprovals(
-  page: Needs<'announcer' | 'column' | 'composer' | 'conversation' | 'pane' | 'tools' | 'view'>,
+  page: Needs<'activity' | 'announcer' | 'column' | 'composer' | 'conversation' | 'pane' | 'tools' | 'view'>,
 ): PageModule<Approvals> {
   const { zolt, t } = page;
   const approvalCardsByKey = new Map<string, HTMLElement>();
@@ -60,6 +62,7 @@ export function createApprovals(
 
     approvalCardsByKey.set(key, card);
     presentCard(page, card);
+    page.activity.refreshTurnStatus();
   }
 
   /** Sends the decision. The card stays disabled until the main process closes the request. */
@@ -91,6 +94,7 @@ export function createApprovals(
     const key = interactionKey(conversationId, toolUseId);
     approvalCardsByKey.get(key)?.remove();
     approvalCardsByKey.delete(key);
+    page.activity.refreshTurnStatus();
   }
 
   function renderAutoApprovedNotice(notice: AutoApprovedPayload): void {
@@ -102,7 +106,12 @@ export function createApprovals(
   }
 
   return {
-    verbs: { renderApprovalCard },
+    verbs: {
+      get isAwaited() {
+        return approvalCardsByKey.size > 0;
+      },
+      renderApprovalCard,
+    },
     start() {
       const { dispatchUiEvent } = page.view;
       zolt.onApprovalRequest((request) => dispatchUiEvent(() => renderApprovalCard(request)));

@@ -6,6 +6,8 @@ export interface Activity {
   showTurnStatus(): void;
   hideTurnStatus(): void;
   setTurnStatusLabel(label: string): void;
+  /** Call this when an approval card has appeared or was closed. A sub-agent's card causes no turn event. */
+  refreshTurnStatus(): void;
   /** How long the turn has been running, such as "1m 15s". */
   readonly elapsedText: string;
   readonly statusLabel: string;
@@ -13,8 +15,9 @@ export interface Activity {
   setRevealable(on: boolean): void;
 }
 
-export function createActivity(page: Needs<'queue' | 'tools'>): PageModule<Activity> {
+export function createActivity(page: Needs<'approvals' | 'queue' | 'tools'>): PageModule<Activity> {
   const { el } = page;
+  let step = '';
   const line = createActivityLine({
     root: el.turnStatus,
     text: el.turnStatusText,
@@ -31,14 +34,21 @@ export function createActivity(page: Needs<'queue' | 'tools'>): PageModule<Activ
     onTick: () => page.tools.activeWorkGroup?.refresh(),
   });
 
+  function refreshTurnStatus(): void {
+    const label = page.approvals.isAwaited ? page.t('tool.awaitingApproval') : step;
+    line.setLabel(label);
+    page.tools.activeWorkGroup?.setLiveLabel(label);
+  }
+
   return {
     verbs: {
       showTurnStatus: line.show,
       hideTurnStatus: line.hide,
       setTurnStatusLabel(label) {
-        line.setLabel(label);
-        page.tools.activeWorkGroup?.setLiveLabel(label);
+        step = label;
+        refreshTurnStatus();
       },
+      refreshTurnStatus,
       get elapsedText() {
         return line.elapsedText;
       },

@@ -1,6 +1,6 @@
 import type { HostLifecycleEvent, StreamEventPayload } from '@zolt/agent-runtime/protocol/chat';
 import { afterEach, expect, test, vi } from 'vitest';
-import { createTestPage, install } from '../testing/test-page';
+import { createTestPage, happen, install } from '../testing/test-page';
 import type { OpenConversation } from './open-conversation';
 
 afterEach(() => {
@@ -340,6 +340,18 @@ test('the activity line and the work group show the current step and the elapsed
   expect(page.tools.activeWorkGroup?.element.open).toBe(true);
   turnStatusStop.click();
   expect(page.queue.stopTurn).toHaveBeenCalled();
+});
+
+test('the activity line says that a sub-agent waits for approval, until the student has decided', () => {
+  const { page, start, call } = setUp();
+  const { renderApprovalCard } = install(page, 'approvals');
+  const asked = { conversationId: 'c1', toolUseId: 'u2', toolName: 'terminal_run', input: {} };
+  start();
+  renderApprovalCard({ ...asked, definition: {} as never });
+  call('u1', 'preview_open'); // arrives again when the student returns to the chat
+  expect(page.el.turnStatusText.textContent).toBe('Awaiting approval');
+  happen(page, 'onApprovalClosed', asked);
+  expect(page.el.turnStatusText.textContent).toBe('Running Open preview…');
 });
 
 test('new content goes above a queued message', () => {

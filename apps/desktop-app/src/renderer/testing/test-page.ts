@@ -28,6 +28,7 @@ const DEFAULT_STATE: { [Name in keyof Verbs]?: Partial<Verbs[Name]> } = {
   activity: { elapsedText: '', statusLabel: '' },
   turn: { currentTurnId: undefined },
   tools: { activeWorkGroup: undefined },
+  approvals: { isAwaited: false },
   plans: { workflowPlanMode: false },
   composerState: { currentEffort: 'medium', planModePreference: false },
   attachments: { hasAttachments: false, isPreparing: false, takeAttachments: () => [] },
