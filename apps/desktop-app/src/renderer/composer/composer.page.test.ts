@@ -146,6 +146,10 @@ it('sends attachments without text, and attaches them again if the message is no
   expect(page.zolt.sendMessage).toHaveBeenCalledWith(
     expect.objectContaining({ text: '', attachments: [attachment] }),
   );
+  Object.assign(page.conversation, { inflight: true });
+  await composer.send();
+  // Saving the file must not reload the student's game, but the work of a running turn must show.
+  expect(page.stage.ignoreNextChange).toHaveBeenCalledTimes(1);
   expect(attachments.takeAttachments()).toMatchObject([attachment]);
   expect(page.header.adoptFirstMessage).not.toHaveBeenCalled();
 });

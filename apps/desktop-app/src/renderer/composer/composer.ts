@@ -56,6 +56,7 @@ export function createComposer(
     | 'sidebar'
     | 'sidebarLayout'
     | 'slashMenu'
+    | 'stage'
     | 'view'
   >,
 ): PageModule<Composer> {
@@ -107,7 +108,11 @@ export function createComposer(
     const bubble = page.column.appendUserMessage(message, attachments);
     box.setText('');
     const startsTurn = !page.conversation.inflight;
-    if (startsTurn) page.conversation.setInflight(true);
+    if (startsTurn) {
+      page.conversation.setInflight(true);
+      // The app saves the attachments in the project. During a turn, the next change may be the agent's.
+      if (attachments.length > 0) page.stage.ignoreNextChange();
+    }
 
     let result: SendMessageResult;
     try {

@@ -462,7 +462,7 @@ test('ignores a late answer about the previous folder, and does not wait for it'
   expect(page.stage.currentStageUrl()).toBe('http://127.0.0.1:2/');
 });
 
-test('a file that the app writes itself does not reload the page', async () => {
+test('a file that the app writes itself does not reload the page, but the next change does', async () => {
   const { page } = createTestWorkbench({});
   await vi.waitFor(() => expect(page.zolt.previewViewShow).toHaveBeenCalled());
   vi.useFakeTimers();
@@ -476,6 +476,13 @@ test('a file that the app writes itself does not reload the page', async () => {
     happen(page, 'onWorkspaceFilesChanged', undefined);
     vi.advanceTimersByTime(300);
     expect(page.zolt.previewViewReload).toHaveBeenCalledTimes(1);
+
+    page.stage.ignoreNextChange();
+    for (const reloads of [1, 2]) {
+      happen(page, 'onWorkspaceFilesChanged', undefined);
+      vi.advanceTimersByTime(300);
+      expect(page.zolt.previewViewReload).toHaveBeenCalledTimes(reloads);
+    }
   } finally {
     vi.useRealTimers();
   }

@@ -413,6 +413,7 @@ export function createStage(
       zolt.onWorkspaceFilesChanged((what) => {
         folder.isWatched = true;
         refreshPreviewAfterChange(what);
+        changesIgnoredUntil = 0; // the change after the ignored one may be the agent's
       });
       zolt.onBackgroundShellsChanged(() => {
         // The dev server may have been stopped for the agent's server.
