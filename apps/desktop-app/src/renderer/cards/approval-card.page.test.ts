@@ -173,6 +173,19 @@ it('shows the chat if the pane covers it, unless the student is writing a note',
   expect(page.el.chatColumn.hidden).toBe(false);
 });
 
+it('shows paragraphs of a plan like its lists, not in the small text of the course’s cards', () => {
+  const page = createTestPage();
+  for (const name of ['column', 'plans'] as const) install(page, name);
+  const planText = 'We draw:\n\n1. A maze';
+  page.plans.renderPlanCard({ conversationId: 'c', planId: 'p', revision: 1, planText, status: 'open' });
+  const [paragraph, item] = ['p', 'li'].map((name) => {
+    const part = page.el.messages.querySelector(`.plan-preview ${name}`) as HTMLElement;
+    const { color, fontSize } = getComputedStyle(part);
+    return [color, fontSize];
+  });
+  expect(paragraph).toEqual(item);
+});
+
 const ROW =
   '<div class="now-row"><button class="now-head">Jump</button></div><button class="now-summary">Up</button>';
 const BRIEF = '<div class="now-body"><p style="height: 900px"></p></div>';
