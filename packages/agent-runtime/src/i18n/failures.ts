@@ -46,7 +46,7 @@ export const failureTexts = {
   'error.siteTooLarge': { ko: '프로젝트가 너무 커서 올릴 수 없어요. 큰 사진이나 영상을 줄이거나 빼고 다시 해 보세요.', en: 'Your project is too large to publish. Make big pictures and videos smaller or take them out, then try again.' },
   'error.skillDamaged': { ko: '이 스킬은 지금 받을 수 없어요. 나중에 다시 해 보세요.', en: "This skill can't be added at the moment. Try again later." },
   'error.skillFolderHoldsProject': { ko: '이 프로젝트가 들어 있는 폴더예요. 스킬 파일만 담은 폴더를 만들어 골라 주세요.', en: "This project is inside that folder. Make a folder with only the skill's files, and choose that one." },
-  'error.skillFolderInvalid': { ko: '스킬 폴더가 아니에요. 이름과 설명이 적힌 SKILL.md가 있는 폴더를 골라 주세요. 이름은 영어 소문자, 숫자, -, _만 쓸 수 있어요.', en: "This isn't a skill folder. Choose one with a SKILL.md that has a name and a description. The name can only use small letters a–z, digits, - and _." },
+  'error.skillFolderInvalid': { ko: '스킬 폴더가 아니에요. 맨 앞에 이런 네 줄이 있는 SKILL.md가 필요해요: ‘---’, ‘name: my-skill’, ‘description: 스킬 설명’, ‘---’. 이름은 영어 소문자, 숫자, -, _만 쓸 수 있어요.', en: "This isn't a skill folder. It needs a SKILL.md that begins with four lines like these: “---”, “name: my-skill”, “description: What it does”, “---”. The name can only use small letters a–z, digits, - and _." },
   'error.skillGone': { ko: '이 스킬은 이제 라이브러리에 없어요.', en: 'This skill is no longer in the library.' },
   'error.skillInstalled': { ko: '이 스킬은 이미 있어요.', en: 'You have this skill already.' },
   'error.skillInTheWay': { ko: "같은 폴더에 '{other}' 스킬이 있어요. 먼저 그 스킬을 제거해 주세요.", en: 'The skill “{other}” is in the same folder. Remove that one first.' },

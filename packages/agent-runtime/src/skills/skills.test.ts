@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { installNodeRunnerPlatform } from '@zolt/runner-core/platform/node';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { translate } from '../i18n/catalog';
 import { installMarketplacePackage } from './marketplace/install';
 import { LOCK_FILE, readMarketplaceLock, setMarketplaceInstallRecordUnlocked } from './marketplace/lock';
 import { marketplacePackageChecksum } from './marketplace/package';
@@ -69,6 +70,15 @@ test('a folder with a valid name and a description is a skill; its links and hid
     expect(await readSkillFolder(join(base, name))).toBeUndefined();
   }
 });
+
+test.each(['ko', 'en'] as const)(
+  'the message about an invalid skill folder shows how a skill begins: %s',
+  async (locale) => {
+    const lines = translate(locale, 'error.skillFolderInvalid').match(/(?<=[‘“])[^’”]+/g) ?? [];
+    await write('mine/SKILL.md', lines.join('\n'));
+    expect(await readSkillFolder(join(base, 'mine'))).toMatchObject({ name: 'my-skill' });
+  },
+);
 
 test('the agent can load project skills, but a platform skill with the same name wins', async () => {
   vi.resetModules(); // the app's own skills are read only once
