@@ -134,7 +134,11 @@ test('does not patch or overwrite a file that the student has changed since the 
   hunks[0]?.newLines.push('more');
   expect(await call('workspace_apply_patch', patch)).toBe('ONE\nmore\ntwo\n');
   // The last patch has moved the lines, so the agent must read them again.
-  expect(await call('workspace_apply_patch', patch)).toContain('is not as you last read it');
+  writeFileSync(join(workspaceRoot, 'b.txt'), 'unread\n');
+  patch.operations.push({ type: 'patch_hunks', path: 'b.txt', hunks });
+  expect(await call('workspace_apply_patch', patch)).toMatch(
+    /^'a.txt' is not as you last read it: your own change .*\n'b.txt' is not as you last read it, or /,
+  );
   utimesSync(file, 1, 1); // a new modification time alone is no change
   expect(await call('workspace_write', write)).toBe('new');
 });

@@ -18,7 +18,7 @@ export interface SeenFiles {
   read(lines: ReadFileInput, tool: Tool): Promise<ToolContentItem[]>;
   /** Runs an edit tool. The agent need not have read the file, because the tool searches for the text to replace. */
   edit(change: EditInput, tool: Tool): Promise<ToolContentItem[]>;
-  /** Returns an error if the agent has not read the current content that the changes replace. */
+  /** Returns an error if the agent has not read the current content that the changes replace. Names all such files. */
   refuse(changes: readonly PatchOperation[]): Promise<string | undefined>;
   /** Runs a write tool and updates what counts as read. */
   write(changes: readonly PatchOperation[], tool: Tool): Promise<ToolContentItem[]>;
@@ -39,6 +39,7 @@ type LineRange = readonly [from: number, to: number];
 
 interface NumberedLines {
   hash: string | undefined;
+  /** Empty if the agent itself has moved the lines since it read them. */
   ranges: readonly LineRange[];
 }
 
@@ -72,8 +73,9 @@ export function createSeenFiles(root: string): SeenFiles {
     if (hash === before) return;
     if (knownHashes.get(file) === before) knownHashes.set(file, hash);
     const numbered = linesRead.get(file);
-    if (movesLines) linesRead.delete(file);
-    else if (numbered && numbered.hash === before) linesRead.set(file, { ...numbered, hash });
+    if (numbered && numbered.hash === before) {
+      linesRead.set(file, { hash, ranges: movesLines ? [] : numbered.ranges });
+    }
   }
 
   /** Returns the line ranges that the agent has read, or none if the file has changed since. */
@@ -107,6 +109,7 @@ export function createSeenFiles(root: string): SeenFiles {
       return result;
     },
     async refuse(changes) {
+      const refusals = new Set<string>(); // several changes may be for the same file
       for (const { type, path, hunks = [] } of changes) {
         const state = await readState(path);
         const { file, hash } = state;
@@ -115,13 +118,20 @@ export function createSeenFiles(root: string): SeenFiles {
         if (hash === undefined || isUnreadDelete) continue;
         const isByLines = type === 'patch_hunks';
         if (isByLines ? hasRead(state, hunks) : hash === knownHashes.get(file)) continue;
+        const numbered = linesRead.get(file);
+        const isMovedByAgent = isByLines && numbered?.hash === hash && numbered.ranges.length === 0;
+        const cause = isMovedByAgent
+          ? ': your own change has moved its lines'
+          : ', or you have not seen all of it since Zolt was started';
         const [, end = 0] = linesOf(state).find(([from]) => from === 1) ?? [];
         const part = isByLines
           ? 'those lines' // a patch needs only the lines that it changes
           : `it from line ${end + 1} on`; // the agent may have read only the first part of a long file
-        return `'${file}' is not as you last read it, or you have not seen all of it. Nothing was written. Read ${part} with workspace_read_file and try again, or change parts of it with workspace_edit.`;
+        refusals.add(
+          `'${file}' is not as you last read it${cause}. Nothing was written. Read ${part} with workspace_read_file and try again, or change parts of it with workspace_edit.`,
+        );
       }
-      return undefined;
+      return refusals.size > 0 ? [...refusals].join('\n') : undefined;
     },
     async write(changes, tool) {
       const states = await Promise.all(changes.map(({ path }) => readState(path)));
