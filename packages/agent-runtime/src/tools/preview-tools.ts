@@ -9,7 +9,7 @@ export interface PreviewConsoleSnapshot {
   /** Whether a preview is open. */
   attached: boolean;
   entries: readonly PreviewConsoleEntry[];
-  /** Tells the model that the page is not up to date. */
+  /** Tells the model that the page is not up to date, or may not be its own. */
   note?: string;
 }
 
@@ -20,6 +20,9 @@ export interface PreviewCapture {
   /** Tells the model that the page is not up to date. */
   note?: string;
 }
+
+/** `reason` tells the model why it must not see the preview. Null if there is nothing to see. */
+export type PreviewCaptureResult = PreviewCapture | { reason: string } | null;
 
 /** What the agent can do on the page in the preview. */
 export type PreviewAction =
@@ -91,10 +94,11 @@ export async function executePreviewType(
 }
 
 export async function executePreviewScreenshot(
-  capture: (signal: AbortSignal) => Promise<PreviewCapture | null>,
+  capture: (signal: AbortSignal) => Promise<PreviewCaptureResult>,
   signal: AbortSignal,
 ): Promise<ToolContentItem[]> {
   const picture = await capture(signal);
+  if (picture && 'reason' in picture) return errorResult(picture.reason);
   if (picture) {
     const { note, ...image } = picture;
     return [...(note ? textResult(note) : []), { type: 'image', ...image, detail: 'high' }];

@@ -73,7 +73,7 @@ it('runs a sub-agent, whose commands the student approves in the same conversati
   expect(toolResults()).toEqual([{ type: 'text', text: 'Three.' }]);
 });
 
-it('keeps an agent in the background from seeing or using the preview', async () => {
+it('keeps an agent in the background from seeing or using the preview, and tells it why', async () => {
   const { ask, events, window } = await start();
   for (const name of ['index.html', 'preview-bridge.js']) await writeFile(join(computer.folder, name), '');
   let goOn = () => {};
@@ -86,6 +86,7 @@ it('keeps an agent in the background from seeing or using the preview', async ()
     callTool('preview_open', { path: 'index.html' }),
     callTool('browser_open', { url: 'https://example.com/' }),
     callTool('preview_screenshot', {}),
+    callTool('preview_console', {}),
     callTool('generate_image', { prompt: 'a cat' }, 'picture'),
   ];
   computer.services.script([{ type: 'wait', until }, ...steps], 'Done.');
@@ -107,8 +108,10 @@ it('keeps an agent in the background from seeing or using the preview', async ()
   await expect(sending).rejects.toThrow('conversation_switched'); // the turn itself has ended normally
   expect([window.views.length, view?.loads, view?.scripts]).toEqual([1, [url], []]);
   expect(events('PREVIEW_OPEN')).toEqual([]);
-  const refused = steps.slice(0, -1).map(() => 'error');
-  expect(toolResults()?.map(({ type }) => type)).toEqual([...refused, 'text']);
+  const refused = steps.slice(0, -2).map(() => 'error');
+  expect(toolResults()?.map(({ type }) => type)).toEqual([...refused, 'text', 'text']);
+  for (const result of toolResults()?.slice(0, -1) ?? [])
+    expect(JSON.stringify(result)).toContain('이 대화는 화면에 없어');
 });
 
 it('remembers what an agent has read when the student returns to its project', async () => {

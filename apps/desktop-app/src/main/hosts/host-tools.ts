@@ -67,13 +67,14 @@ export function createHostToolsFactory(services: HostToolsServices): HostToolsFa
     const seen = seenFiles.get(key) ?? createSeenFiles(workspaceRoot);
     seenFiles.set(key, seen);
     const ownFolder = { workspaceRoot, userDataDir };
-    const { readPreviewConsole } = preview;
     /** Loads the URL in the preview and tells the page to show it. */
     const openWork = (url: string) => {
       // Must be the URL that the page will request, or the preview would load twice.
       preview.openWork(url.replace('//0.0.0.0', '//127.0.0.1'));
       sendToRenderer('PREVIEW_OPEN', { url });
     };
+    const bridges = previewBridges(conversation, preview, openWork);
+    const { readPreviewConsole } = bridges;
     const toolHost = createDesktopToolHost({
       ...ownFolder,
       seen,
@@ -91,8 +92,7 @@ export function createHostToolsFactory(services: HostToolsServices): HostToolsFa
         if (isInFront()) openWork(pathToFileURL(path).href);
       },
       ...(hasWindow && {
-        ...previewBridges(conversation, preview, openWork),
-        readPreviewConsole,
+        ...bridges,
         ...questionBridges(conversation, brokers),
       }),
       mcpTools: mcp.mcpTools(),
@@ -114,12 +114,12 @@ function platformBridge(sync: SyncHost): PlatformBridge {
   };
 }
 
-/** There is only one preview, so these tools work only for the conversation on screen. */
+/** There is only one preview, so only the conversation on screen can use it. Others can still read its console. */
 function previewBridges(
   { workspaceRoot, isInFront }: HostedConversation,
   preview: PreviewView,
   openWork: (url: string) => void,
-): Pick<PreviewToolsOptions, 'openPreviewPath' | 'openWebPage' | 'interactWithPreview' | 'capturePreview'> {
+): Required<Omit<PreviewToolsOptions, 'workspaceRoot'>> {
   const refusal = { ok: false, reason: PREVIEW_NOT_IN_FRONT } as const;
   return {
     async openPreviewPath(path) {
@@ -148,7 +148,11 @@ function previewBridges(
     },
     interactWithPreview: async (action, signal) =>
       isInFront() ? preview.interactWithPreview(action, signal) : refusal,
-    capturePreview: async (signal) => (isInFront() ? preview.capturePreview(signal) : null),
+    capturePreview: async (signal) => (isInFront() ? preview.capturePreview(signal) : refusal),
+    async readPreviewConsole(signal) {
+      const snapshot = await preview.readPreviewConsole(signal);
+      return isInFront() ? snapshot : { ...snapshot, note: PREVIEW_NOT_IN_FRONT };
+    },
   };
 }
 

@@ -17,7 +17,7 @@ import {
   executePreviewType,
   type PreviewAction,
   type PreviewActionOutcome,
-  type PreviewCapture,
+  type PreviewCaptureResult,
   type PreviewConsoleSnapshot,
   type WebPageOpenResult,
 } from '../preview-tools';
@@ -29,7 +29,7 @@ export interface PreviewToolsOptions {
   openPreviewPath?: (path: string) => Promise<WebPageOpenResult>;
   openWebPage?: (url: string, signal: AbortSignal) => Promise<WebPageOpenResult>;
   interactWithPreview?: (action: PreviewAction, signal: AbortSignal) => Promise<PreviewActionOutcome>;
-  capturePreview?: (signal: AbortSignal) => Promise<PreviewCapture | null>;
+  capturePreview?: (signal: AbortSignal) => Promise<PreviewCaptureResult>;
   readPreviewConsole?: (signal: AbortSignal) => Promise<PreviewConsoleSnapshot>;
 }
 
