@@ -126,13 +126,17 @@ it('keeps showing a website that the agent has opened until the student refreshe
 it('shows the project’s dev server, and later the server that the agent has started', async () => {
   await writeFile(join(project, 'server.js'), SERVER);
   await writeFile(join(project, 'index.html'), '<h1>Blank without its server</h1>');
-  const manifest = { scripts: { dev: 'node server.js' }, devDependencies: { vite: '8' } };
-  await writeFile(join(project, 'package.json'), JSON.stringify(manifest));
+  const scripts = { dev: 'node server.js' };
+  const manifest = JSON.stringify({ scripts, devDependencies: { vite: '8' } });
+  await writeFile(join(project, 'package.json'), manifest);
   await page.locator('#pane-toggle[aria-pressed="false"]').click();
   await page.getByRole('button', { name: 'Start dev server' }).click();
   await waitForHeading('From the server');
-  await agentClicksIn('preview_open', { path: 'index.html' });
-  await waitForHeading('From the server');
+  for (const content of [manifest, JSON.stringify({ scripts })]) {
+    await writeFile(join(project, 'package.json'), content); // with and without Vite
+    await agentClicksIn('preview_open', { path: 'index.html' });
+    await waitForHeading('From the server');
+  }
   await page.getByRole('button', { name: 'Close panel' }).click();
 
   await send(page, 'serve node server.js');

@@ -2,6 +2,7 @@ import { pathToFileURL } from 'node:url';
 import type { AgentHost } from '@zolt/agent-runtime/host/agent-host';
 import type { McpServers } from '@zolt/agent-runtime/mcp/start';
 import { detectDevCommand, serversOf } from '@zolt/agent-runtime/preview/dev-preview';
+import { portsOf } from '@zolt/agent-runtime/preview/project-ports';
 import { isServedByProject } from '@zolt/agent-runtime/preview/project-server';
 import { ensureStaticPreview } from '@zolt/agent-runtime/preview/static-preview';
 import type { SendToRenderer } from '@zolt/agent-runtime/protocol';
@@ -124,14 +125,16 @@ function previewBridges(
   return {
     async openPreviewPath(path) {
       const server = await ensureStaticPreview(workspaceRoot);
-      // In a Vite project, index.html stays blank without the dev server.
-      const needsDevServer = path === 'index.html' && (await detectDevCommand(workspaceRoot))?.isVite;
-      const [devServer] = serversOf(workspaceRoot);
+      const isStartPage = path === 'index.html';
+      // Without its own server, the start page of a Vite project stays blank, and other start pages may lack their data.
+      const isVite = isStartPage && (await detectDevCommand(workspaceRoot))?.isVite;
+      const [ownServer] = serversOf(workspaceRoot);
+      const isServed = isVite || (isStartPage && ownServer?.includes(`:${portsOf(workspaceRoot).dev}`));
       if (!isInFront() || !server) return refusal;
-      if (needsDevServer && !devServer) return { ok: false, reason: SERVER_IS_OFF };
+      if (isVite && !ownServer) return { ok: false, reason: SERVER_IS_OFF };
       void recordPreviewedEntry(workspaceRoot, path); // tells a later publish which site is meant
       const fileUrl = server.url + path.split('/').map(encodeURIComponent).join('/');
-      openWork((needsDevServer && devServer) || fileUrl);
+      openWork((isServed && ownServer) || fileUrl);
       return { ok: true };
     },
     async openWebPage(url, signal) {
