@@ -58,6 +58,15 @@ test('signing out clears the page, and drops pending requests and events', async
   expect(keptFor).toBe('c1');
 });
 
+test('when another project opens by itself, a message stays in its chat, but a first message moves along', () => {
+  const { page } = setUp();
+  page.tell('signInChanged');
+  expect(page.composer.leaveDraft).not.toHaveBeenCalled();
+  Object.assign(page.column, { element: page.el.messages });
+  page.tell('signInChanged');
+  expect(page.composer.leaveDraft).toHaveBeenCalled();
+});
+
 test('only the newer of two history requests is rendered, whichever is answered last', async () => {
   const { page, conversation, view, answers } = setUp();
   const older = view.loadHydratedHistory();

@@ -213,7 +213,9 @@ export function createView(
     },
     signInChanged() {
       visit.renew();
-      if (!page.session.signedIn) page.composer.leaveDraft();
+      // A web page may have opened another conversation. A first message moves along, because the student may have begun
+      // it before their project had loaded.
+      if (page.column.element || !page.session.signedIn) page.composer.leaveDraft();
       showBlankConversation();
       if (page.session.signedIn) void loadHydratedHistory();
     },
