@@ -19,7 +19,7 @@ import type { BuiltAgentHost, HostManager } from './host-manager';
 import { hostNotices, streamEvent } from './host-notices';
 import { writeHostPrompt } from './host-prompt';
 import type { HostToolsFactory } from './host-tools';
-import { LANGUAGE_NOTES } from './locale-drift';
+import { ANSWER_NOTES } from './locale-drift';
 
 export interface HostAssembly {
   /**
@@ -112,7 +112,7 @@ export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
         workflowScopeId: workspaceRoot,
         learningContext: () => learning.learningContext(conversation.id),
         missionGuidance: learning.guidance,
-        passingNotes: LANGUAGE_NOTES,
+        passingNotes: ANSWER_NOTES,
         missionApproval: learning.autoApproval,
         describeShellSandbox: () => describeShellSandbox(workspaceRoot),
         autoApproval: (call) => evaluatePermission({ ...permissions.getPermissions(workspaceRoot), ...call }),

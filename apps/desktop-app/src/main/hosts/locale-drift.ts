@@ -14,11 +14,21 @@ const WEB_OFFICE = {
     '다만 파일 경로·명령어·코드·식별자는 번역하지 말고 원문 그대로 두세요.',
 };
 
-/** All notes on the language of an answer. Each note applies only to the turn that it was sent with. */
-export const LANGUAGE_NOTES = [ANSWER_LANGUAGE, WEB_OFFICE].flatMap(Object.values<string>);
+const NO_QUESTION_CARDS = {
+  en:
+    'Question cards cannot be answered in the web office, so ask in your text instead of calling ask_choice or ' +
+    'fill_blanks.',
+  ko: '웹 사무실에서는 질문 카드에 답할 수 없으니, ask_choice나 fill_blanks를 부르지 말고 글로 물어보세요.',
+};
 
-/** Tells the model in which language to answer a message from a paired web page. */
-export const officeNote = () => WEB_OFFICE[getMainLocale()];
+/**
+ * All notes on how to answer. Each note applies only to the turn that it was sent with. Stored conversations contain
+ * these texts, so a changed text would no longer be recognized there.
+ */
+export const ANSWER_NOTES = [ANSWER_LANGUAGE, WEB_OFFICE, NO_QUESTION_CARDS].flatMap(Object.values<string>);
+
+/** Tells the model how to answer a message from a paired web page. */
+export const officeNote = () => `${WEB_OFFICE[getMainLocale()]} ${NO_QUESTION_CARDS[getMainLocale()]}`;
 
 /** Returns a note for the model if the app's language has changed since the host's system prompt was written. */
 export function localeDriftNote(promptLocale: 'ko' | 'en'): string | undefined {
