@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { copyFileSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { cp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -117,14 +117,15 @@ describe.each([
     }
   });
 
-  test('passes a finished game with each feature, and a game with extras such as a countdown', () => {
+  test('passes a finished game with each feature, and a game with extras such as a countdown and fast controls', () => {
     write('src/restart.js', restartWith('Object.assign(state, createGame(seed));'));
     for (const feature of features) {
       write('src/game.js', finished.replace("'none'", `'${feature}'`));
       writeSpec({ ...SPEC, feature: feature.replaceAll(/-(.)/g, (_, letter) => letter.toUpperCase()) });
       expect([feature, run('release').status]).toEqual([feature, 0]);
     }
-    renameSync(join(project, 'src/game.js'), join(project, 'src/plain-game.js'));
+    const game = readFileSync(join(project, 'src/game.js'), 'utf8');
+    write('src/plain-game.js', game.replace(/_SPEED = \d+/, '_SPEED = 1440'));
     write('src/game.js', GAME_WITH_EXTRAS);
     expect(run('release').output).not.toContain('✗');
   });
@@ -174,7 +175,7 @@ describe.each([
     write('src/game.js', finished.replace('if (state.status', "throw new Error('oops'); if (state.status"));
     const { status, output } = run('core');
     expect(status).toBe(1);
-    expect(output).toMatch(/멈췄어요: oops \/ .* error: oops$/m);
+    expect(output).toMatch(/오류로 멈췄어요.*: oops \/ .* with an error.*: oops$/m);
     rmSync(join(project, 'src/game.js'));
     expect(run('core').output).toContain("Cannot find module 'src/game.js'");
   });

@@ -33,8 +33,9 @@ export const core = {
     const start = state.paddle.x;
     play(0.5, { left: true }, keepBallUp);
     expect(state.paddle.x < start, '왼쪽 키를 눌러도 패들이 안 가요.', 'The paddle doesn’t go left.');
+    const left = state.paddle.x;
     play(5, { right: true }, keepBallUp);
-    expect(state.paddle.x > start, '오른쪽 키를 눌러도 패들이 안 가요.', 'The paddle doesn’t go right.');
+    expect(state.paddle.x > left, '오른쪽 키를 눌러도 패들이 안 가요.', 'The paddle doesn’t go right.');
     expect(
       state.paddle.x + state.paddle.width <= WIDTH + 1,
       '패들이 화면 밖으로 나가요.',

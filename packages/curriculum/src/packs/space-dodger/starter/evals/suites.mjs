@@ -25,8 +25,9 @@ export const core = {
     const start = state.ship.x;
     play(0.5, { left: true }, clearSky);
     expect(state.ship.x < start, '왼쪽 키를 눌러도 우주선이 안 가요.', 'The ship doesn’t go left.');
+    const left = state.ship.x;
     play(5, { right: true }, clearSky);
-    expect(state.ship.x > start, '오른쪽 키를 눌러도 우주선이 안 가요.', 'The ship doesn’t go right.');
+    expect(state.ship.x > left, '오른쪽 키를 눌러도 우주선이 안 가요.', 'The ship doesn’t go right.');
     expect(
       state.ship.x + state.ship.width <= WIDTH + 1,
       '우주선이 화면 밖으로 나가요.',
