@@ -18,6 +18,8 @@ addEventListener('keydown', ({ code }) => {
 addEventListener('keyup', ({ code }) => {
   if (code in KEYS) input[KEYS[code]] = false;
 });
+// A key that is let go outside the game sends no "keyup" here.
+addEventListener('blur', () => Object.assign(input, { left: false, right: false }));
 
 let last = performance.now();
 requestAnimationFrame(function showNext(now) {
