@@ -7,7 +7,7 @@ import { bughunt, core, feature, spec } from './suites.mjs';
 
 const SUITES = { spec, core, bughunt, feature, release: { ...spec, ...core, ...bughunt, ...feature } };
 /** The app shows 300 characters of a message, which says it in two languages. */
-const MAX_REASON_CHARS = 120;
+const MAX_REASON_CHARS = 95;
 const PROJECT = fileURLToPath(new URL('../', import.meta.url));
 const ENDED_EARLY =
   '게임 코드가 검사를 도중에 끝냈어요. AI에게 process.exit()나 끝나지 않는 await를 찾아서 빼 달라고 해요. / ' +
@@ -64,5 +64,8 @@ function explain(error) {
     .replaceAll(PROJECT, '')
     .replaceAll(' / ', '/') // that stands between the languages
     .slice(0, MAX_REASON_CHARS);
-  return `게임 코드가 오류로 멈췄어요: ${reason} / The game’s code stopped with an error: ${reason}`;
+  return (
+    `게임 코드가 오류로 멈췄어요. AI에게 이 오류를 고쳐 달라고 해요: ${reason} / ` +
+    `The game’s code stopped with an error. Ask the AI to fix it: ${reason}`
+  );
 }
