@@ -1025,6 +1025,20 @@ describe('versions', () => {
     },
   );
 
+  it('restore the files from before an answer, even if another chat got an answer meanwhile', async () => {
+    const [, home] = await openTwo({ 'a.txt': 'a' });
+    const told: TurnVersion[] = [];
+    home.engine.on('turnVersion', (version) => told.push(version));
+    await home.snapshot({ source: 'pre_ai_turn_guard', turnId: 'long' });
+    home.write({ 'a.txt': 'by the agent' });
+    await home.snapshot({ source: 'pre_ai_turn_guard', turnId: 'short' });
+    await home.snapshot({ source: 'ai_turn', turnId: 'short' });
+    await home.snapshot({ source: 'ai_turn', turnId: 'long' });
+    expect(told.at(-1)).toMatchObject({ source: 'ai_turn', sourceTurnId: 'long' });
+    await home.restore(told.at(-1)?.parentVersionId);
+    expect(home.files()).toEqual({ 'a.txt': 'a' });
+  });
+
   it('restore a file that was replaced by folders, and then the folders', async () => {
     const [, home] = await openTwo({ notes: 'one page' });
     const before = home.files();

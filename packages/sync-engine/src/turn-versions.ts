@@ -134,13 +134,13 @@ export function createTurnVersions({ folder, capture, record, report }: TurnVers
   function end(turnId: string, version: FileVersionRecord | null, hasChanges: boolean): void {
     const { before, first } = turns.get(turnId) ?? {};
     turns.delete(turnId);
-    // Only one turn at a time changes files, so the changes of other open turns begin after this one.
-    for (const other of turns.keys()) turns.set(other, {});
     // The end of a turn may need no version of its own: all its changes may have been pushed before, or the files that
     // it deleted may never have reached the platform.
     const last = version ?? first ?? (hasChanges ? before : null);
-    if (last)
-      reportVersion(last, 'ai_turn', turnId, before?.id ?? first?.parentVersionId ?? last.parentVersionId);
+    if (!last) return;
+    // Only one turn at a time changes files, so the changes of other open turns begin after those of this one.
+    for (const other of turns.keys()) turns.set(other, {});
+    reportVersion(last, 'ai_turn', turnId, before?.id ?? first?.parentVersionId ?? last.parentVersionId);
   }
 
   function reportVersion(
