@@ -86,7 +86,6 @@ it('shows the page that the agent writes beside the chat, and updates it after e
 });
 
 it('reloads a page despite text that only the agent has typed, but tells the agent when it keeps the student’s', async () => {
-  page.on('dialog', () => {}); // otherwise Playwright would answer for the app
   const warning = 'onbeforeunload = () => note.value ? "unsaved" : undefined';
   await writeFile(join(project, 'index.html'), `<h1>One</h1><input id="note"><script>${warning}</script>`);
   await waitForHeading('One');
@@ -102,7 +101,7 @@ it('reloads a page despite text that only the agent has typed, but tells the age
   await page.keyboard.type('Dear diary');
   expect(await agentReplaces('Two', 'Three')).toContain('새로 고치지 않았습니다');
   expect(await preview.locator('#note').inputValue()).toBe('Dear diary');
-  await page.getByRole('button', { name: 'Refresh' }).click();
+  await page.getByRole('button', { name: 'Refresh' }).click(); // Playwright confirms that the text may be lost
   await waitForHeading('Three');
 });
 

@@ -169,9 +169,9 @@ export interface ShellView {
   /** Resolves once no page is loading. This includes pages that the app did not load, such as the target of a link. */
   settled(): Promise<void>;
   /**
-   * Reloads the page and bypasses all caches. An automatic reload resubmits no form, and is cancelled if the user has
-   * used the page and it has unsaved changes, unless the page hangs or has a dialog open. Resolves when the reload begins
-   * or is cancelled.
+   * Reloads the page and bypasses all caches. If the user has unsaved changes there, the page asks the user first. An
+   * automatic reload is cancelled instead, unless the page hangs or has another dialog open. It also resubmits no form.
+   * Resolves when the reload begins or is cancelled, or when the page asks.
    */
   reload(isAutomatic?: boolean): Promise<void>;
   /** Whether the last automatic reload was cancelled, and the view still shows that page. */
@@ -198,7 +198,8 @@ export interface ShellView {
   run(script: string): Promise<unknown>;
   /**
    * Dismisses the dialogs that the page opens by `alert`, `confirm` or `prompt`, and passes their text to the listener.
-   * After a call of the returned function, dialogs stay open for the user again.
+   * A page with unsaved changes of the user stays there, and the listener gets the text "beforeunload". After a call of
+   * the returned function, dialogs stay open for the user again.
    */
   dismissDialogs(listener: (question: string) => void): Unsubscribe;
   /** Sends an event to the bridge script. Dropped silently while no page is loaded. */

@@ -51,6 +51,8 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
       for (const view of views) view.onFlood();
     },
   );
+  /** Whether a person, or a test, can answer the browser's dialogs. */
+  const isSeen = !host.program.headless || host.program.debuggingPort !== undefined;
   let page: PageTarget | undefined;
   let link: PageLink | undefined;
   let pageFile: string | undefined;
@@ -186,20 +188,19 @@ export function openBrowserWindow(options: WindowOptions, host: WindowHost): Bro
         return;
       case 'Page.javascriptDialogOpening':
         if (params.type === 'beforeunload') onBeforeUnload(params.frameId);
-        else if (host.program.headless && !host.program.debuggingPort) {
-          page?.tell('Page.handleJavaScriptDialog', { accept: false }); // nobody sees the dialog
-        }
+        else if (!isSeen) page?.tell('Page.handleJavaScriptDialog', { accept: false });
     }
   }
 
   /**
-   * Closes the `beforeunload` dialog of a page with unsaved changes, which must not block a view, keep the app from
-   * quitting or the computer from shutting down.
+   * Lets a page with unsaved changes ask the user whether to leave it, as in a browser tab. It must not block the app,
+   * keep the window from reloading or the app from quitting, or keep the computer from shutting down.
    */
   function onBeforeUnload(frameId: string): void {
-    const isInsidePage = !views.some((view) => view.owns(frameId));
-    if (isInsidePage && !isClosing && !host.program.headless) return; // the browser asks the user
-    page?.tell('Page.handleJavaScriptDialog', { accept: true });
+    const mustLeave = !isSeen || !isLoaded || isClosing;
+    if (mustLeave || views.some((view) => view.owns(frameId) && view.onLeaving())) {
+      page?.tell('Page.handleJavaScriptDialog', { accept: true });
+    }
   }
 
   /**

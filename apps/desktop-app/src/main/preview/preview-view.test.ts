@@ -207,8 +207,9 @@ it('tells the agent when unsaved changes keep the page from reloading, and keeps
   const entries = [{ level: 'error', text: 'old' }];
   expect(await preview.readPreviewConsole(turn.signal)).toEqual({ attached: true, entries, note });
 
-  view().setOutdated(false); // the student has saved
-  preview.reloadPreviewView();
+  preview.reloadPreviewView(); // the page asks the student first
+  expect(await preview.readPreviewConsole(turn.signal)).toMatchObject({ entries: [] });
+  view().setOutdated(false);
   expect(await preview.capturePreview(turn.signal)).not.toHaveProperty('note');
   expect(await preview.readPreviewConsole(turn.signal)).toEqual({ attached: true, entries: [] });
   preview.openWork(`${WORK}index.html`); // the agent opens the page that is there

@@ -252,7 +252,7 @@ export function createPreviewView(options: PreviewViewOptions): PreviewView {
 
   async function reload({ view }: Display, isAutomatic: boolean): Promise<void> {
     await view?.reload(isAutomatic);
-    if (view === work.view && !view?.isOutdated()) clearPreviewConsole();
+    if (view === work.view && !(isAutomatic && view?.isOutdated())) clearPreviewConsole();
   }
 
   function closePages(): void {

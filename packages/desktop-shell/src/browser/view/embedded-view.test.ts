@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
+import type { Dialog } from 'playwright';
 import { afterAll, afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import type { ShellView, ViewEvent, ViewOptions } from '../../shell';
 import type { BrowserWindow } from '../browser-window';
@@ -437,13 +438,47 @@ it('keeps a page with unsaved changes of the user from being reloaded automatica
     await pressKey();
     expect(await isReloaded(true)).toBe(false);
     expect(await view.run('dialogs')).toBe(0); // each dialog takes the keyboard from the user
-    expect(await isReloaded(false)).toBe(true);
+    await view.load(`${origin}/two`);
   }
   await view.run('onbeforeunload = () => "unsaved"; 0');
   await pressKey();
   await view.reload(true);
   await view.run('location = "/level/2"; 0'); // the user leaves the page
   await expect.poll(() => view.navigation().url).toBe(`${origin}/level/2`);
+});
+
+it('lets a page with unsaved changes ask the user who reloads it, but not when the app uses it', async () => {
+  const asking = await openTestWindow({ html: '', debuggingPort: '0' });
+  onTestFinished(asking.close);
+  const person = await attachPerson(asking);
+  const questions: Dialog[] = [];
+  person.on('dialog', (dialog) => void questions.push(dialog));
+  const view = asking.window.createView();
+  view.setBounds(BOUNDS);
+  view.setVisible(true);
+  await view.load(`${origin}/two`);
+  await view.run(
+    'onbeforeunload = () => "unsaved"; history.pushState(0, "", "/level/1"); document.title = "Draft"',
+  );
+  await person.mouse.click(BOUNDS.x + 10, BOUNDS.y + 10);
+  await view.reload();
+  await expect.poll(() => questions.length).toBe(1);
+  await view.reload(true); // a file has changed before the user answers
+  await questions[0]?.dismiss();
+  const dismissed: string[] = [];
+  const letUserAnswer = view.dismissDialogs((text) => dismissed.push(text));
+  await view.run('document.location = "/"; 0');
+  letUserAnswer();
+  expect([await view.run('document.title'), dismissed]).toEqual(['Draft', ['beforeunload']]);
+  await view.reload();
+  await expect.poll(() => questions.length).toBe(3);
+  expect(view.isOutdated()).toBe(true);
+  await questions[2]?.accept();
+  await expect.poll(() => view.run('document.title').catch(() => '')).toBe('Two');
+
+  view.dismissDialogs(() => {});
+  await view.run('onbeforeunload = () => "unsaved"; document.location = "/"; 0'); // the user has changed nothing
+  await expect.poll(() => view.run('document.title').catch(() => '')).toBe('One');
 });
 
 it('reloads a page as a browser tab does: on F5, and without its own router', async () => {

@@ -42,6 +42,8 @@ export interface EmbeddedView extends ShellView {
   onAttached(sessionId: string): void;
   onEvent(event: BrowserEvent): void;
   onRequest(request: PausedRequest): Promise<void>;
+  /** Call this when a page with unsaved changes wants to ask the user. Returns true if it must not ask. */
+  onLeaving(): boolean;
   /** Call this when pages in views send more messages than the window can handle. */
   onFlood(): void;
 }
@@ -298,15 +300,21 @@ export function createEmbeddedView(
     }
     const url = failedUrl ?? navigation.url;
     if (!url) return;
+    if (isAutomatic && dialogs.isLeaving()) {
+      isOutdated = true; // the user may want to stay on the page
+      return;
+    }
     isLoading = true;
     reloading = 'asked';
     const cannotReload = failedUrl !== undefined || (await isStuck());
-    isOutdated = isAutomatic && !cannotReload && (await hasUnsavedChanges());
+    const isUnsaved = !cannotReload && (await hasUnsavedChanges());
     if (load && load !== current) return; // the app has asked for another page meanwhile
     if (!target || cannotReload) return start(url, true);
-    if (isOutdated) {
+    if (isUnsaved) {
+      isOutdated ||= isAutomatic;
       reloading = undefined;
-      return settle();
+      settle();
+      if (isAutomatic) return; // otherwise, the page asks the user
     }
     if (load) load.phase = 'asked'; // the load ends with the reloaded page, not with the old one
     isReturning = true;
@@ -456,6 +464,10 @@ export function createEmbeddedView(
       }
       if (sessionId === target?.sessionId) link?.onEvent(method, params);
       clicks.onEvent(event);
+      if (method === 'Page.javascriptDialogClosed' && dialogs.isLeaving() && !params.result) {
+        isReturning = false; // the user stays on the page
+        useServiceWorkersAgain();
+      }
       dialogs.onEvent(event);
       const isOwn = params.frameId === frame?.frameId;
       switch (method) {
@@ -499,6 +511,12 @@ export function createEmbeddedView(
       if (known === undefined) return requests.answer(request);
       start(known);
       await devTools.send('Fetch.failRequest', { requestId: request.requestId, errorReason: 'Aborted' });
+    },
+    onLeaving() {
+      const isReplacing = load?.phase === 'asked' || reloading === 'asked';
+      if (isReplacing || (dialogs.isAnswering() && !clicks.isUsed(begunAt))) return true;
+      dialogs.answer();
+      return false;
     },
     onFlood() {
       // Ignores late reports about a page that is already being ended. None arrive once the next frame is there.

@@ -4,12 +4,18 @@ import type { PageTarget } from '../page-target';
 import { followPrinting, readPrinting } from './beside-page/print-dialog';
 import type { FloodGate } from './flood-gate';
 
-/** Handles the dialogs that a view's page opens with `alert`, `confirm`, `prompt` or `print`. They block the page. */
+/** Handles the dialogs that a view's page opens, such as those of `alert`, `prompt` or `print`. They block the page. */
 export interface PageDialogs {
   /** Makes all pages of this process report their print dialogs, for which the browser sends no events. */
   follow(page: PageTarget): void;
   onEvent(event: BrowserEvent): void;
   isOpen(): boolean;
+  /** Whether the user is being asked to confirm that unsaved changes may be lost. */
+  isLeaving(): boolean;
+  /** Whether the app answers in place of the user. */
+  isAnswering(): boolean;
+  /** Dismisses the open dialog if the app answers in place of the user. */
+  answer(): void;
   /** See `ShellView`. */
   dismissDialogs(listener: (question: string) => void): Unsubscribe;
   /** Call this when the page's process has ended, which also closes its dialog. */
@@ -26,6 +32,7 @@ interface DialogsHost {
 }
 
 interface Dialog {
+  type?: string;
   /** Undefined for a print dialog. */
   message?: string;
   /** The text that `prompt` puts into its field. */
@@ -63,12 +70,14 @@ export function createPageDialogs({ dismiss, floodGate, stop }: DialogsHost): Pa
       if (printing === 'beforeprint') onOpened({}, 'It printed without end.');
       if (printing === 'afterprint') onClosed();
       if (method === 'Page.javascriptDialogClosed') onClosed(params.userInput);
-      // The window handles `beforeunload` itself.
-      if (method === 'Page.javascriptDialogOpening' && params.type !== 'beforeunload') {
-        onOpened(params, 'It asked questions without end.');
-      }
+      if (method !== 'Page.javascriptDialogOpening') return;
+      if (params.type !== 'beforeunload') onOpened(params, 'It asked questions without end.');
+      else dialog = { type: params.type, message: params.type }; // has no text; the window decides who answers
     },
     isOpen: () => dialog !== undefined,
+    isLeaving: () => dialog?.type === 'beforeunload',
+    isAnswering: () => answerer !== undefined,
+    answer,
     dismissDialogs(listener) {
       answerer = listener;
       answer();
