@@ -50,6 +50,8 @@ it('sends chosen, pasted and dropped files to the model, and saves them in the p
   await removeButton(page, 'story.txt').waitFor();
   await pasteOrDrop(page, 'paste', 'pasted.png', 'image/png', PIXEL);
   await pasteOrDrop(page, 'drop', 'data.csv', 'text/csv', btoa('a,b'));
+  await removeButton(page, 'data.csv').waitFor();
+  await page.reload();
   await send(page, 'Look at these');
   await waitForTurnEnd(page);
   await page.locator('#conversation-list').getByText('Look at these').waitFor();

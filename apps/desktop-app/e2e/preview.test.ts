@@ -105,6 +105,21 @@ it('reloads a page despite text that only the agent has typed, but tells the age
   await waitForHeading('Three');
 });
 
+it('asks before the window closes if the page has unsaved text, and keeps the text if the student cancels', async () => {
+  const warning = 'onbeforeunload = () => note.value ? "unsaved" : undefined';
+  await writeFile(join(project, 'index.html'), `<h1>Diary</h1><input id="note"><script>${warning}</script>`);
+  await waitForHeading('Diary');
+  await preview.locator('#note').click();
+  await page.keyboard.type('Dear diary');
+  for (const answer of ['dismiss', 'accept'] as const) {
+    expect(await preview.locator('#note').inputValue()).toBe('Dear diary');
+    const asked = page.waitForEvent('dialog');
+    await page.close({ runBeforeUnload: true });
+    await (await asked)[answer]();
+  }
+  await page.waitForEvent('close');
+});
+
 it('keeps showing a website that the agent has opened until the student refreshes the preview', async () => {
   const web = createServer((_request, response) => {
     response.setHeader('Content-Type', 'text/html').end('<h1>News</h1>');

@@ -217,8 +217,7 @@ it('keeps a draft for each conversation, even after a page reload', () => {
   expect([moveTo('b'), moveTo('a'), moveTo('b')]).toEqual(['', 'Make the cat', '']);
   expect(page.attachments.clearAttachments).toHaveBeenCalledTimes(3); // this also drops files that are still being read
   type('Bigger');
-  dispatchEvent(new Event('beforeunload'));
-  expect(page.el.input.value).toBe('Bigger'); // the page may stay open after all
+  dispatchEvent(new Event('pagehide'));
 
   const next = start(async () => finished);
   Object.assign(next.page.conversation, { activeClientId: 'b' });

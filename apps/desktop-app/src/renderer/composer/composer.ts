@@ -184,12 +184,6 @@ export function createComposer(
 
   const folderOfNew = () => (page.column.element ? undefined : folder);
 
-  function storeDrafts(store: () => void): void {
-    putDraftAside();
-    store();
-    restoreDraft(); // the page may stay open after all
-  }
-
   /**
    * Runs while the student types, because the page may close without an event, such as at a logout from the computer.
    */
@@ -259,9 +253,12 @@ export function createComposer(
         event.preventDefault(); // a click between the buttons would take the focus from the input box
         input.focus();
       });
-      // `drafts.store` changes `history.state`. At `pagehide`, the browser no longer keeps that for the next page.
-      addEventListener('beforeunload', () => storeDrafts(drafts.store));
-      addEventListener('pagehide', () => storeDrafts(drafts.storeTexts));
+      // Not at `beforeunload`: the window stays open if the previewed page has unsaved changes and the student cancels.
+      addEventListener('pagehide', () => {
+        putDraftAside();
+        drafts.storeTexts();
+        drafts.store();
+      });
       document.addEventListener('click', ({ target }) => {
         const example = target instanceof Element ? target.closest('.example-btn') : null;
         if (example) box.fill(example.textContent.trim());

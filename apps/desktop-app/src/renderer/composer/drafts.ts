@@ -30,8 +30,8 @@ export interface Draft {
 const TEXTS_KEY = 'zolt-message-drafts';
 
 export function createDrafts(): Drafts {
-  const drafts = new Map<string, Draft>(history.state?.drafts ?? readTexts());
-  history.replaceState(null, '');
+  const drafts = new Map<string, Draft>(navigation.currentEntry?.getState()?.drafts ?? readTexts());
+  navigation.updateCurrentEntry({ state: null });
   return {
     keep(conversationId, draft) {
       if (draft.text || draft.attachments.length > 0) drafts.set(conversationId, draft);
@@ -48,7 +48,8 @@ export function createDrafts(): Drafts {
         id,
         { ...draft, attachments: draft.attachments.map(messageAttachmentOf) },
       ]);
-      history.replaceState({ drafts: stored }, ''); // `localStorage` has no room for the attachments
+      // `localStorage` has no room for the attachments, and changes of `history.state` are lost at `pagehide`.
+      navigation.updateCurrentEntry({ state: { drafts: stored } });
     },
     storeTexts(open) {
       // If the box is empty, its text may have just moved to `drafts`, where it must not be overwritten.
