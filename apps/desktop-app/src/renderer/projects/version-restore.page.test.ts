@@ -125,11 +125,17 @@ test('the last answer of a turn offers to restore the files from before it', asy
   await vi.waitFor(() => expect(button.textContent).toBe('Restored'));
   expect(answers[0]?.textContent).not.toContain('Undo going back'); // would do the same as the new button
   button = answers[0]?.querySelector('button') as HTMLButtonElement;
+  restoreSyncVersion.mockResolvedValue({ wayBackVersionId: 'v11' }); // files have changed again
+  await answer('Back to before');
+  await vi.waitFor(() => expect(button.textContent).toBe('Restored'));
+  answers[2]?.querySelector<HTMLButtonElement>('.way-back')?.click();
+  await vi.waitFor(() => expect(answers[2]?.textContent).toContain('Back to the files from'));
+  expect(answers[0]?.textContent).not.toContain('Undo going back'); // nothing is left to undo
   restoreSyncVersion.mockImplementationOnce(async () => {
     presence.abort(); // the student signs out
     throw new Error('not_signed_in');
   });
   await answer('Back to before');
-  await vi.waitFor(() => expect(restoreSyncVersion).toHaveBeenCalledTimes(8));
+  await vi.waitFor(() => expect(restoreSyncVersion).toHaveBeenCalledTimes(10));
   expect(page.column.appendErrorMessage).toHaveBeenCalledOnce();
 });

@@ -56,12 +56,12 @@ export function createVersionRestore(
     const button = createButton('text-button way-back', t('restore.undo'), async () => {
       const next = await restoreBy(button, button.value);
       if (!next) return;
+      forgetRestored(next);
       button.value = next;
       page.announcer.say(time ? t('restore.wayBackDone', { time }) : t('restore.undone'));
       time = !time && wayBack ? timeOf(wayBack) : undefined;
       button.textContent = time ? t('restore.wayBack', { time }) : t('restore.undo');
       page.column.scrollToBottom(); // the longer text may need another line
-      offerRestoresAgain();
     });
     button.value = versionId;
     return button;
