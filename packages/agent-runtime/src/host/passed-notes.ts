@@ -9,8 +9,8 @@ export interface PassedNotesOptions {
 }
 
 /**
- * Returns the messages, without the mission guidance and the answer language in the notes of earlier turns. Otherwise,
- * the model would still follow a mission that has ended. Notes about attachments stay.
+ * Returns the messages, without the mission guidance and the rules on how to answer in the notes of earlier turns.
+ * Otherwise, the model would still follow a mission that has ended. Notes about attachments stay.
  */
 export function withoutPassedNotes(
   messages: readonly ConversationMessage[],

@@ -12,7 +12,7 @@ const lookTool = (name: DesktopToolName, description: string, inputSchema: JsonS
 
 export const previewOpenToolDefinition = lookTool(
   'preview_open',
-  "Opens a project file in the live preview (the right-pane embedded browser) by its workspace-relative path, e.g. \"card-news/index.html\". Use it right after building an HTML page that is not the project's root index.html (for example a skill's output in its own subfolder), so that the user sees it and you can then call preview_screenshot to verify it. The page is served over the app's local static server; while the project's own server runs, index.html comes from there. Auto-approved.",
+  "Opens a project file in the live preview (the right-pane embedded browser) by its workspace-relative path, e.g. \"card-news/index.html\". Use it right after building an HTML page that is not the project's root index.html (for example a skill's output in its own subfolder), so that the user sees it and you can then call preview_screenshot to verify it. The page is served over the app's local static server; while the project's own server runs on the project's port, index.html comes from there. Auto-approved.",
   objectOf({
     path: text(
       'Workspace-relative path of the HTML file to preview, e.g. "card-news/index.html" or "data-inquiry/poster.html".',
