@@ -88,7 +88,7 @@ export function createTurnVersions({ folder, capture, record, report }: TurnVers
   async function settle(last?: TurnMoment): Promise<void> {
     await lastRun;
     for (let moment = moments[0]; moment && last?.version === undefined; moment = moments[0]) {
-      const { source, turnId } = moment.details;
+      const { source, turnId, isReadOnly } = moment.details;
       const files = await moment.files;
       const hasChanges = files !== undefined && !isKept(files);
       try {
@@ -98,7 +98,9 @@ export function createTurnVersions({ folder, capture, record, report }: TurnVers
         throw error;
       }
       moments.shift();
-      if (source === 'ai_turn') end(turnId, moment.version, hasChanges);
+      const isOfOthers = isReadOnly && turns.size > 1; // the changes belong to another open turn
+      if (isOfOthers) turns.delete(turnId);
+      else if (source === 'ai_turn') end(turnId, moment.version, hasChanges);
       else begin(turnId, moment.version);
       if (!isOpen()) await noteOpenTurn(undefined);
     }

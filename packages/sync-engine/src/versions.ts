@@ -31,6 +31,8 @@ export interface VersionDetails {
   source: VersionSource;
   turnId: string;
   label?: string;
+  /** Whether the turn that ends here has changed no files itself. */
+  isReadOnly?: boolean | undefined;
   /** Makes a version even if nothing has changed. */
   isAlwaysMade?: boolean;
   /**

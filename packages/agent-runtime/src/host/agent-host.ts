@@ -215,6 +215,11 @@ export class AgentHost {
     return this.#turn !== undefined;
   }
 
+  /** Whether the running turn has held the project folder. Otherwise, it has changed no files. */
+  hasHeldFolder(): boolean {
+    return this.#turn?.folder.hasBeenHeld() ?? false;
+  }
+
   /** Whether a turn or a plan decision is in progress. */
   isBusy(): boolean {
     return this.isTurnInFlight() || this.#plans.decision !== undefined;

@@ -10,6 +10,8 @@ import { acquireWorkspaceLease, isWorkspaceBusy, type WorkspaceLease } from './w
  */
 export interface FolderGuard {
   readonly toolHost: ToolHost;
+  /** Whether the turn has held the folder. Otherwise, it has changed no files. */
+  hasBeenHeld(): boolean;
   /** Releases the folder at the end of the turn. */
   release(): Promise<void>;
 }
@@ -26,8 +28,9 @@ export interface FolderGuardOptions {
 
 export function createFolderGuard(options: FolderGuardOptions): FolderGuard {
   const { toolHost, workspaceRoot, signal, onWait } = options;
-  if (!workspaceRoot) return { toolHost, release: async () => {} };
+  if (!workspaceRoot) return { toolHost, hasBeenHeld: () => true, release: async () => {} };
   let acquisition: Promise<WorkspaceLease> | undefined;
+  let hasBeenHeld = false;
 
   const acquireFolder = async () => {
     const mustWait = !acquisition && isWorkspaceBusy(workspaceRoot);
@@ -35,6 +38,7 @@ export function createFolderGuard(options: FolderGuardOptions): FolderGuard {
     acquisition ??= acquireWorkspaceLease(workspaceRoot, signal);
     try {
       await acquisition;
+      hasBeenHeld = true;
     } finally {
       if (mustWait) onWait('ended');
     }
@@ -48,6 +52,7 @@ export function createFolderGuard(options: FolderGuardOptions): FolderGuard {
         return toolHost.execute(request, callSignal);
       },
     },
+    hasBeenHeld: () => hasBeenHeld,
     async release() {
       const lease = await acquisition?.catch(() => undefined); // a cancelled wait has nothing to release
       lease?.release();

@@ -87,7 +87,8 @@ export interface SyncHost {
   stopBackgroundJobs(): void;
   /** Saves the project's state before a turn of the agent, in the background. Never throws. */
   onAiTurnStarted(turnId: string, projectId: string): void;
-  onAiTurnCompleted(turnId: string, projectId: string): void;
+  /** `isReadOnly` tells whether the turn itself has changed no files. */
+  onAiTurnCompleted(turnId: string, projectId: string, isReadOnly?: boolean): void;
   dispose(): void;
 }
 

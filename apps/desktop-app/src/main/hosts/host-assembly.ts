@@ -129,7 +129,7 @@ export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
         ...hostNotices(hosts, sendToRenderer),
         onLifecycleEvent(event, sequence) {
           sendToRenderer('STREAM_EVENT', streamEvent(host, event, sequence));
-          if (projectId) keepVersions(sync, event, projectId);
+          if (projectId) keepVersions(sync, host, event, projectId);
           const isOver = event.type === 'turn_completed' || event.type === 'turn_failed';
           if (isOver) void options.news.noteTurnEnd(account, conversation.id);
         },
@@ -140,9 +140,9 @@ export function createHostAssembly(options: HostAssemblyOptions): HostAssembly {
 }
 
 /** Lets the platform save a version of the project before and after each turn. */
-function keepVersions(sync: SyncHost, event: HostLifecycleEvent, projectId: string): void {
+function keepVersions(sync: SyncHost, host: AgentHost, event: HostLifecycleEvent, projectId: string): void {
   if (event.type === 'turn_started') sync.onAiTurnStarted(event.turnId, projectId);
   if (event.type === 'turn_completed' || event.type === 'turn_failed') {
-    sync.onAiTurnCompleted(event.turnId, projectId);
+    sync.onAiTurnCompleted(event.turnId, projectId, !host.hasHeldFolder());
   }
 }

@@ -1,7 +1,8 @@
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { access, mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { startToolServer } from '@zolt/agent-runtime/mcp/testing/tool-server';
 import { IPC_CHANNELS } from '@zolt/agent-runtime/protocol';
+import type { VersionCreatedPayload } from '@zolt/agent-runtime/sync/records';
 import { desktopToolUniverse } from '@zolt/agent-runtime/tools/definitions/desktop-tools';
 import { callTool } from '@zolt/local-services/model-reply';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -133,6 +134,41 @@ it('remembers what an agent has read when the student returns to its project', a
   await ask('APPROVAL_DECISION', { conversationId, toolUseId: 't1', approved: true });
   await sending;
   expect(await readFile(file, 'utf8')).toBe('new');
+});
+
+it('restores the files from before an answer, even if it changed them while another chat got an answer', async () => {
+  const { ask, events } = await start();
+  const { folderPath } = await ask('SYNC_NEW_PROJECT', { name: 'Game', slug: 'game' });
+  await writeFile(join(folderPath, 'idea.txt'), 'a maze');
+  const write = { title: 'New', summary: '', file_path: 'game.html', content: 'maze' };
+  const written = vi.waitFor(() => access(join(folderPath, 'game.html')));
+  const look = { description: 'Look', prompt: 'Look around.', subagent_type: 'explore' };
+  computer.services.script(
+    [callTool('workspace_write', write, 't1')],
+    [callTool('agent', look)], // may only read
+    'An idea.',
+    [{ type: 'wait', until: written }],
+  );
+  const building = ask('SEND_MESSAGE', { text: 'build it' });
+  await vi.waitFor(() => expect(events('APPROVAL_REQUEST')).toHaveLength(1));
+  const { conversationId } = await ask('GET_HYDRATED_HISTORY');
+
+  await ask('NEW_CONVERSATION');
+  const explaining = ask('SEND_MESSAGE', { text: 'what is a loop?' });
+  await vi.waitFor(() => expect(computer.services.modelRequests()).toHaveLength(4));
+  computer.services.script([{ type: 'wait', until: explaining }]);
+  await ask('APPROVAL_DECISION', { conversationId, toolUseId: 't1', approved: true });
+  await expect(building).rejects.toThrow('conversation_switched'); // the turn itself has ended normally
+
+  const [started] = events('STREAM_EVENT') as [{ event: { turnId: string } }];
+  const findVersion = () =>
+    (events('SYNC_VERSION_CREATED') as VersionCreatedPayload[]).find(
+      ({ source, sourceTurnId }) => source === 'ai_turn' && sourceTurnId === started.event.turnId,
+    );
+  await vi.waitFor(() => expect(findVersion()).toBeDefined());
+  await ask('SYNC_RESTORE_VERSION', { versionId: findVersion()?.parentVersionId });
+  expect(await readdir(folderPath)).toContain('idea.txt');
+  expect(await readdir(folderPath)).not.toContain('game.html');
 });
 
 it('does not wait for a tool server, and adds its tools once the agent is idle', async () => {
