@@ -438,7 +438,10 @@ it('keeps a page with unsaved changes of the user from being reloaded automatica
     await pressKey();
     expect(await isReloaded(true)).toBe(false);
     expect(await view.run('dialogs')).toBe(0); // each dialog takes the keyboard from the user
-    await view.load(`${origin}/two`);
+    await view.run('onbeforeunload = null; document.body.replaceChildren()'); // the user has saved
+    await view.reload(true);
+    expect(view.isOutdated()).toBe(false); // even before the new page begins
+    await view.settled();
   }
   await view.run('onbeforeunload = () => "unsaved"; 0');
   await pressKey();

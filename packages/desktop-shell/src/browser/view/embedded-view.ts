@@ -309,9 +309,9 @@ export function createEmbeddedView(
     const cannotReload = failedUrl !== undefined || (await isStuck());
     const isUnsaved = !cannotReload && (await hasUnsavedChanges());
     if (load && load !== current) return; // the app has asked for another page meanwhile
+    isOutdated = isUnsaved && (isAutomatic || isOutdated);
     if (!target || cannotReload) return start(url, true);
     if (isUnsaved) {
-      isOutdated ||= isAutomatic;
       reloading = undefined;
       settle();
       if (isAutomatic) return; // otherwise, the page asks the user
