@@ -479,7 +479,6 @@ it('lets a page with unsaved changes ask the user who reloads it, but not when t
   await questions[2]?.accept();
   await expect.poll(() => view.run('document.title').catch(() => '')).toBe('Two');
 
-  view.dismissDialogs(() => {});
   await view.run('onbeforeunload = () => "unsaved"; document.location = "/"; 0'); // the user has changed nothing
   await expect.poll(() => view.run('document.title').catch(() => '')).toBe('One');
 });

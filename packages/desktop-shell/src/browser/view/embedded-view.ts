@@ -514,7 +514,7 @@ export function createEmbeddedView(
     },
     onLeaving() {
       const isReplacing = load?.phase === 'asked' || reloading === 'asked';
-      if (isReplacing || (dialogs.isAnswering() && !clicks.isUsed(begunAt))) return true;
+      if (isReplacing || !clicks.isUsed(begunAt)) return true;
       dialogs.answer();
       return false;
     },

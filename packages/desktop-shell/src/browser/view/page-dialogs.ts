@@ -12,8 +12,6 @@ export interface PageDialogs {
   isOpen(): boolean;
   /** Whether the user is being asked to confirm that unsaved changes may be lost. */
   isLeaving(): boolean;
-  /** Whether the app answers in place of the user. */
-  isAnswering(): boolean;
   /** Dismisses the open dialog if the app answers in place of the user. */
   answer(): void;
   /** See `ShellView`. */
@@ -76,7 +74,6 @@ export function createPageDialogs({ dismiss, floodGate, stop }: DialogsHost): Pa
     },
     isOpen: () => dialog !== undefined,
     isLeaving: () => dialog?.type === 'beforeunload',
-    isAnswering: () => answerer !== undefined,
     answer,
     dismissDialogs(listener) {
       answerer = listener;
