@@ -73,6 +73,10 @@ beforeAll(async () => {
     if (request.url === '/worker.js') {
       return void response.writeHead(200, { 'Content-Type': 'text/javascript' }).end(WORKER);
     }
+    if (request.url === '/code.js') {
+      const headers = { 'Content-Type': 'text/javascript', 'Cache-Control': 'max-age=60' };
+      return void response.writeHead(200, headers).end(PAGES['/code.js']);
+    }
     const framing = {
       'X-Frame-Options': 'DENY',
       'Content-Security-Policy': `frame-ancestors 'none'; ${RULES[request.url ?? ''] ?? 'img-src *'}`,
@@ -468,6 +472,7 @@ it('lets a page with unsaved changes ask the user who reloads it, but not when t
   await expect.poll(() => questions.length).toBe(1);
   await view.reload(true); // a file has changed before the user answers
   await questions[0]?.dismiss();
+  await view.run('0'); // answers only once the question has closed
   const dismissed: string[] = [];
   const letUserAnswer = view.dismissDialogs((text) => dismissed.push(text));
   await view.run('document.location = "/"; 0');
@@ -481,6 +486,17 @@ it('lets a page with unsaved changes ask the user who reloads it, but not when t
 
   await view.run('onbeforeunload = () => "unsaved"; document.location = "/"; 0'); // the user has changed nothing
   await expect.poll(() => view.run('document.title').catch(() => '')).toBe('One');
+
+  PAGES['/coded'] = '<script type="module">import "./code.js"; onbeforeunload = () => "unsaved"</script>';
+  PAGES['/code.js'] = 'document.title = "Old"';
+  await view.load(`${origin}/coded`);
+  PAGES['/code.js'] = 'document.title = "New"';
+  await person.mouse.click(BOUNDS.x + 10, BOUNDS.y + 10);
+  questions.length = 0;
+  await view.reload();
+  await expect.poll(() => questions.length).toBe(1);
+  await questions[0]?.accept();
+  await expect.poll(() => view.run('document.title').catch(() => '')).toBe('New');
 });
 
 it('reloads a page as a browser tab does: on F5, and without its own router', async () => {

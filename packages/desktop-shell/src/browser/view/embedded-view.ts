@@ -342,7 +342,7 @@ export function createEmbeddedView(
     begunAt = performance.now();
     isOutdated = false;
     failedUrl = unreachableUrl && requests.toApp(unreachableUrl);
-    if (reloading) reloading = 'begun';
+    if (reloading || (isReturning && !load)) reloading = 'begun'; // the user may have confirmed the reload
     if (load && (reloading || load.phase === 'answered')) load.phase = 'begun';
     void watchLoading();
     isReturning = false;
