@@ -349,15 +349,15 @@ it('follows redirects, and opens links and forms that target the whole window', 
   }
 });
 
-it('does not reload a page that is about to be replaced', async () => {
-  const { view } = open();
+it('does not reload a page that is about to be replaced, or its successor', async () => {
+  const { view, log } = open();
   await view.load(`${origin}/two`);
-  // The event fires for a reload, but not when the app loads another page.
-  await view.run('navigation.onnavigate = () => navigator.sendBeacon("/two"); 0');
-  const requests = cookies.length;
-  view.reload();
+  // The event fires for an automatic reload, but not when the app loads another page.
+  await view.run('navigation.onnavigate = () => console.log("reloaded"); 0');
+  view.reload(true);
   await view.load(`${origin}/`);
-  expect([view.navigation().url, cookies.length]).toEqual([`${origin}/`, requests]);
+  expect(await view.run('performance.getEntriesByType("navigation")[0].type')).toBe('navigate');
+  expect([view.navigation().url, log.filter(({ kind }) => kind === 'console')]).toEqual([`${origin}/`, []]);
 });
 
 it('shows the page of the server instead of an old one from a service worker', async () => {
