@@ -198,8 +198,9 @@ export interface ShellView {
   run(script: string): Promise<unknown>;
   /**
    * Dismisses the dialogs that the page opens by `alert`, `confirm` or `prompt`, and passes their text to the listener.
-   * A page with unsaved changes of the user stays there, and the listener gets the text "beforeunload". After a call of
-   * the returned function, dialogs stay open for the user again.
+   * If a page with unsaved changes of the user is about to load another page, it stays, and the listener gets the text
+   * "beforeunload". If the window is about to close, the user decides. After a call of the returned function, dialogs stay
+   * open for the user again.
    */
   dismissDialogs(listener: (question: string) => void): Unsubscribe;
   /** Sends an event to the bridge script. Dropped silently while no page is loaded. */

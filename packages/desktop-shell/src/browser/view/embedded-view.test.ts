@@ -463,10 +463,12 @@ it('lets a page with unsaved changes ask the user who reloads it, but not when t
   const view = asking.window.createView();
   view.setBounds(BOUNDS);
   view.setVisible(true);
+  await view.load(`${origin}/`);
   await view.load(`${origin}/two`);
   await view.run(
     'onbeforeunload = () => "unsaved"; history.pushState(0, "", "/level/1"); document.title = "Draft"',
   );
+  await view.capture(); // the browser ignores clicks until it has painted the page
   await person.mouse.click(BOUNDS.x + 10, BOUNDS.y + 10);
   await view.reload();
   await expect.poll(() => questions.length).toBe(1);
@@ -475,9 +477,17 @@ it('lets a page with unsaved changes ask the user who reloads it, but not when t
   await view.run('0'); // answers only once the question has closed
   const dismissed: string[] = [];
   const letUserAnswer = view.dismissDialogs((text) => dismissed.push(text));
-  await view.run('document.location = "/"; 0');
+  for (const leave of ['document.location = "/"', 'history.go(-2)', 'open("/", "_self")']) {
+    questions.length = 0;
+    await view.run(`${leave}; 0`);
+    await expect.poll(() => questions.length).toBe(1);
+  }
+  await person.close({ runBeforeUnload: true });
+  await expect.poll(() => questions.length).toBe(2);
+  view.dismissDialogs((text) => dismissed.push(text)); // the app begins its next action
+  await questions[1]?.dismiss(); // fails if the app has answered
   letUserAnswer();
-  expect([await view.run('document.title'), dismissed]).toEqual(['Draft', ['beforeunload']]);
+  expect([await view.run('document.title'), dismissed]).toEqual(['Draft', Array(3).fill('beforeunload')]);
   await view.reload();
   await expect.poll(() => questions.length).toBe(3);
   expect(view.isOutdated()).toBe(true);
@@ -491,6 +501,7 @@ it('lets a page with unsaved changes ask the user who reloads it, but not when t
   PAGES['/code.js'] = 'document.title = "Old"';
   await view.load(`${origin}/coded`);
   PAGES['/code.js'] = 'document.title = "New"';
+  await view.capture();
   await person.mouse.click(BOUNDS.x + 10, BOUNDS.y + 10);
   questions.length = 0;
   await view.reload();

@@ -31,16 +31,26 @@ interface DialogsHost {
 
 interface Dialog {
   type?: string;
-  /** Undefined for a print dialog. */
+  /** Undefined for dialogs that only the user can answer. */
   message?: string;
   /** The text that `prompt` puts into its field. */
   defaultPrompt?: string;
 }
 
+/** Events of the browser, and whether the page is about to load another page from then on. */
+const NAVIGATION_EVENTS: Record<string, boolean> = {
+  'Page.frameRequestedNavigation': true,
+  'Page.frameStartedLoading': true,
+  'Page.frameClearedScheduledNavigation': false,
+  'Page.javascriptDialogClosed': false,
+  'Page.frameStoppedLoading': false,
+};
+
 export function createPageDialogs({ dismiss, floodGate, stop }: DialogsHost): PageDialogs {
   let dialog: Dialog | undefined;
   /** Called with the text of each dialog while the app answers in place of the user. */
   let answerer: ((question: string) => void) | undefined;
+  let isNavigating = false;
 
   function onOpened(opened: Dialog, floodReason: string): void {
     dialog = opened;
@@ -68,9 +78,12 @@ export function createPageDialogs({ dismiss, floodGate, stop }: DialogsHost): Pa
       if (printing === 'beforeprint') onOpened({}, 'It printed without end.');
       if (printing === 'afterprint') onClosed();
       if (method === 'Page.javascriptDialogClosed') onClosed(params.userInput);
+      isNavigating = NAVIGATION_EVENTS[method] ?? isNavigating;
       if (method !== 'Page.javascriptDialogOpening') return;
       if (params.type !== 'beforeunload') onOpened(params, 'It asked questions without end.');
-      else dialog = { type: params.type, message: params.type }; // has no text; the window decides who answers
+      // The window decides who answers. If the page is not navigating, the window is about to close, and only the user can
+      // confirm that.
+      else dialog = { type: params.type, ...(isNavigating && { message: params.type }) };
     },
     isOpen: () => dialog !== undefined,
     isLeaving: () => dialog?.type === 'beforeunload',
